@@ -1,0 +1,55 @@
+# tivora_layer(FOLDER LINKS target...)
+#
+# Makes one static library of the sources in FOLDER, and its tests of tests/FOLDER. A layer sees
+# the headers of the layers it links and no others, so that a dependency the wrong way round does
+# not compile: every layer publishes an include root in which only its own folder stands.
+#
+# The target's name is the folder's, with "_" for "/". Tests may use every layer below theirs.
+function(tivora_layer folder)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "LINKS;TEST_LINKS")
+    string(REGEX REPLACE "[/-]" "_" name ${folder})
+    file(GLOB sources CONFIGURE_DEPENDS ${folder}/*.cpp)
+    file(GLOB protos CONFIGURE_DEPENDS ${folder}/*.proto ${folder}/protocol/*.proto)
+
+    set(include_root ${PROJECT_BINARY_DIR}/include/${name})
+    get_filename_component(parent ${include_root}/${folder} DIRECTORY)
+    file(MAKE_DIRECTORY ${parent})
+    file(CREATE_LINK ${PROJECT_SOURCE_DIR}/${folder} ${include_root}/${folder} SYMBOLIC)
+
+    if(sources OR protos)
+        add_library(${name} STATIC ${sources})
+        target_include_directories(${name} PUBLIC ${include_root})
+        target_link_libraries(${name} PUBLIC tivora_headers tivora_options ${arg_LINKS})
+        if(protos)
+            set(proto_root ${PROJECT_BINARY_DIR}/proto/${name})
+            file(MAKE_DIRECTORY ${proto_root})
+            protobuf_generate(TARGET ${name} LANGUAGE cpp PROTOS ${protos}
+                IMPORT_DIRS ${PROJECT_SOURCE_DIR} PROTOC_OUT_DIR ${proto_root})
+            target_include_directories(${name} SYSTEM PUBLIC ${proto_root})
+        endif()
+        set_property(GLOBAL APPEND PROPERTY TIVORA_LAYERS ${name})
+    else()
+        add_library(${name} INTERFACE)
+        target_include_directories(${name} INTERFACE ${include_root})
+        target_link_libraries(${name} INTERFACE tivora_headers ${arg_LINKS})
+    endif()
+
+    tivora_tests(${folder} LINKS ${name} ${arg_TEST_LINKS})
+endfunction()
+
+# tivora_tests(FOLDER LINKS target...): one test program of all tests/FOLDER/*.cpp.
+function(tivora_tests folder)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "LINKS")
+    string(REGEX REPLACE "[/-]" "_" name ${folder})
+    file(GLOB tests CONFIGURE_DEPENDS tests/${folder}/*.cpp)
+    if(NOT tests OR NOT BUILD_TESTING)
+        return()
+    endif()
+    add_executable(${name}_tests ${tests})
+    target_include_directories(${name}_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests)
+    target_compile_definitions(${name}_tests PRIVATE
+        TIVORA_TEST_DATA="${PROJECT_SOURCE_DIR}/tests/data")
+    target_link_libraries(${name}_tests PRIVATE ${arg_LINKS} tivora_options
+        GTest::gmock GTest::gtest_main)
+    gtest_discover_tests(${name}_tests TEST_PREFIX ${folder}/ DISCOVERY_MODE PRE_TEST)
+endfunction()
