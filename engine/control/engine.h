@@ -1,0 +1,162 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace AVE {
+
+// What the engine builds when it starts. Values are those of the record modes that upper layers
+// keep in their settings.
+enum class EngineMode : int {
+    RecordOnly = 0,           // every played stream can be recorded as it arrives
+    MixAndRecord = 1,         // played streams are mixed, and only the mix can be recorded
+    MixAndSingle = 2,         // both
+    MixAndRecordAttachMp3 = 3,
+};
+
+// Bits of RecordOptions::streamTypes.
+inline constexpr uint8_t kRecordAudio = 1;
+inline constexpr uint8_t kRecordVideo = 2;
+
+// Reasons of OnRecordEnd that the engine gives itself. The others come from the file writer:
+// 0 normal end, 1 other failure, 2 path too long, 3 file or folder can't be opened, 4 disk full,
+// 5 container or track can't be made, 6 container header refused, 7 bad descriptor, 8 write error.
+inline constexpr int kRecordEndRefused = 9;        // no such channel, or not in this mode
+inline constexpr int kRecordEndBadContainer = 10;  // the path's extension names no container
+
+struct RecordOptions {
+    uint8_t streamTypes = kRecordAudio | kRecordVideo;
+    int fragmentSeconds = 0;  // length of an HLS segment or an MP4 fragment; 0: one piece
+    int outputMode = 1;       // 2: bytes go to the CRecordDataCallback instead of a file
+    int separateAudio = 0;    // 1: audio into a file of its own as AAC, 2: as MP3
+};
+
+struct MuxerStatus {
+    std::string path;
+    uint32_t timeMs = 0;
+    uint32_t fileBytes = 0;
+};
+
+// Counters of one play channel. They grow from the begin of the play.
+struct PlayOutStatus {
+    int sourceType = 0;  // 1 RTMP or HTTP-FLV, 2 own transport, 4 external
+    uint32_t audioJitter[20] = {};  // how late audio packets came, as a histogram
+    int breakCount = 0;
+    int totalCount = 0;
+    double audioFrames = 0;
+    double audioBytes = 0;
+    double videoFrames = 0;
+    double videoBytes = 0;
+    int videoJitterFrames = 0;
+    int audioJitterFrames = 0;
+    int videoDecodedFrames = 0;
+    int audioDecodedFrames = 0;
+    int heartbeatsSent = 0;
+    int heartbeatsReceived = 0;
+    int sinceLastQueryMs = 0;
+    double audioKbps = 0;
+    int width = 0;  // 0 while the stream has shown no picture size
+    int height = 0;
+};
+
+// The media engine: pulls streams on numbered channels and records them.
+//
+// One thread at a time calls its operations. Notifications come on the engine's own threads; the
+// receiver copies what it needs and returns, and never waits there for the thread that calls the
+// engine: StopRecord() and Stop() block until files are closed and their notifications delivered.
+//
+// Operations answer 0, or -1 after logging what was wrong.
+class CEngine {
+public:
+    class IStreamNotify {
+    public:
+        virtual void AVE_OnPlayBegin(int channel, const char* url, uint64_t userValue) = 0;
+        // Reason 0: StopPlay() was called. `detail` may be null.
+        virtual void AVE_OnPlayEnd(int channel, const char* url, int reason, uint64_t userValue,
+                                   const uint8_t* detail, int detailLength) = 0;
+        // `path` is the one given to StartRecord(). Each begun or refused record ends once, after
+        // its files are closed.
+        virtual void AVE_OnRecordBegin(int channel, const char* path) = 0;
+        virtual void AVE_OnRecordEnd(int channel, const char* path, int reason) = 0;
+        virtual void AVE_OnVideoSizeChanged(int channel, int width, int height) = 0;
+        virtual void AVE_OnPlayTraceEvent(int category, int event, int channel) = 0;
+        virtual void AVE_OnRemoteMicOperation(int channel, int operation, int reason) = 0;
+
+    protected:
+        ~IStreamNotify() = default;
+    };
+
+    // Takes the bytes of records with output mode 2; the record waits for each answer.
+    class CRecordDataCallback {
+    public:
+        // The number of bytes taken. Fewer than `length` ends the record as a write error.
+        virtual int OnRecordData(int channel, const void* data, int length) = 0;
+        // 0 when the write position was moved.
+        virtual int OnSeek(int channel, long long offset, int whence) = 0;
+
+    protected:
+        ~CRecordDataCallback() = default;
+    };
+
+    // Learns every file that a record opens: the record itself, segments, playlists, side files.
+    class CRecordPathCallback {
+    public:
+        virtual void OnRecordFilePath(int channel, const char* path, int kind, unsigned first,
+                                      unsigned second) = 0;
+
+    protected:
+        ~CRecordPathCallback() = default;
+    };
+
+    // (user pointer, channel, data, length)
+    using MediaSideFunction = void (*)(void*, int, const uint8_t*, int);
+
+    virtual int Init() = 0;
+    virtual int Uninit() = 0;
+
+    // Receivers must outlive the engine or be taken back with null while it is stopped.
+    virtual int SetStreamNotify(IStreamNotify* notify) = 0;
+    virtual int SetRecordDataCallback(CRecordDataCallback* callback) = 0;
+    virtual int SetRecordPathCallback(CRecordPathCallback* callback) = 0;
+    virtual int SetMediaSideCallback(MediaSideFunction function, void* user) = 0;
+
+    // On: records started from now on write a metadata side file. Stop() turns it off.
+    virtual void SetCloudRecorderMode(int mode) = 0;
+
+    // Only EngineMode::RecordOnly can be started; the others are refused.
+    virtual int Start(EngineMode mode) = 0;
+    virtual int Stop() = 0;
+
+    // `address` replaces the URL's host for connecting; null or empty: the host itself. The user
+    // value comes back in the play's notifications.
+    virtual int StartPlay(const char* url, int channel, const char* address, uint64_t userValue,
+                          const char* streamId) = 0;
+    virtual int StopPlay(int channel) = 0;
+    virtual int ActivateAudioPlayStream(int channel, bool active) = 0;
+    // Layer 0 or 1; any other value leaves the choice to the source.
+    virtual int ActivateVideoPlayStream(int channel, bool active, int layer) = 0;
+    virtual int GetPlayOutStatus(int channel, PlayOutStatus* status) = 0;
+
+    // The container follows the path's extension. A refusal is both answered and notified.
+    virtual int StartRecord(int channel, const char* path, const RecordOptions& options) = 0;
+    virtual int StopRecord(int channel) = 0;
+    virtual int GetMuxerStatus(MuxerStatus* status, int channel) = 0;
+    virtual uint32_t GetMuxerLastSideInfoTime(int channel) = 0;
+
+protected:
+    virtual ~CEngine() = default;
+    friend void DestroyEngine(CEngine*);
+};
+
+CEngine* CreateEngine();
+void DestroyEngine(CEngine* engine);
+
+// Play channels are 0 to GetMaxChannels() - 1 ("max_channels" of the configuration, 56 when
+// unset); the external channels follow them.
+int GetMaxChannels();
+int GetExternalChannelCount();
+
+const char* GetEngineVersion();
+const char* GetEngineBuildTime();
+
+}  // namespace AVE
