@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+#include <list>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <set>
+#include <vector>
+
+#include "base/call_task.h"
+
+// The jobs of one task thread. Times are milliseconds of the steady clock, passed in.
+// Any thread adds and cancels; the task thread takes. No job is run or destroyed under the lock,
+// because destroying one may post or cancel others.
+class CTaskQueue {
+public:
+    struct Job {
+        unsigned id;
+        tagCallTask task;
+        int64_t intervalMs = 0;
+        bool repeat = false;
+    };
+
+    // The new job's identifier, 0 once the queue is closed.
+    unsigned Push(tagCallTask task);
+    unsigned PushDelayed(tagCallTask task, int64_t nowMs, int64_t delayMs, bool repeat);
+    void Cancel(unsigned id);
+
+    // Removes what was cancelled since the last call.
+    void ApplyCancels();
+    std::optional<Job> TakeImmediate();
+    // A repeating job keeps its identifier until Repeat() or Forget().
+    std::optional<Job> TakeDue(int64_t nowMs);
+    void Repeat(Job job, int64_t nowMs);
+    void Forget(unsigned id);
+
+    // Closes the queue unless an immediate job waits, and drops the delayed ones.
+    bool CloseIfDrained();
+
+private:
+    unsigned NewId();
+
+    std::mutex m_mutex;
+    bool m_closed = false;
+    unsigned m_nextId = 1;
+    std::list<Job> m_immediate;
+    std::multimap<int64_t, Job> m_delayed;  // by due time; equal ones in order of insertion
+    std::set<unsigned> m_ids{0};            // in use; 0 never is an identifier
+    std::vector<unsigned> m_cancelled;
+};
