@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+#include "engine/framework/member_delegate.h"
+#include "engine/framework/ref_obj.h"
+
+namespace AVE {
+
+// What the modules of one engine share: the sinks that the clock centre calls every 20 ms, and
+// services found by name. Modules register in their SetContext, at every engine start, while the
+// clock stands. Lives as long as the engine.
+class CEngineContext {
+public:
+    static constexpr size_t kMaxTickSinks = 52;
+    static constexpr size_t kMaxServices = 3;
+
+    // Called on every tick, in the order they were added: first the video sinks, with the
+    // clock in seconds, and the video mix; then the audio sinks and the audio mix.
+    // -1 when the table is full.
+    int AddTickSink(MemberDelegate<int()> sink);
+    int AddVideoTickSink(MemberDelegate<int(double clockSeconds)> sink);
+    void SetMixDelegate(MemberDelegate<int()> mix) { m_mix = std::move(mix); }
+    void SetVideoMixDelegate(MemberDelegate<int(int64_t clock)> mix) {
+        m_videoMix = std::move(mix);
+    }
+
+    // "clock" is in units of 100 ns.
+    void VideoTick(int64_t clock);
+    void AudioTick();
+
+    // At most three; a further one is ignored.
+    void AddService(Ref<IService> service);
+    // Null when there is none. The service stays as long as the context.
+    IService* FindService(std::string_view name) const;
+
+    int Start() { return 0; }
+    // Forgets all sinks and mix delegates: the modules behind them may go now, and the next start
+    // registers anew. Call it after every module has stopped. Services stay.
+    int Stop();
+
+private:
+    std::vector<MemberDelegate<int()>> m_sinks;
+    std::vector<MemberDelegate<int(double)>> m_videoSinks;
+    MemberDelegate<int()> m_mix;
+    MemberDelegate<int(int64_t)> m_videoMix;
+    std::vector<Ref<IService>> m_services;
+};
+
+}  // namespace AVE

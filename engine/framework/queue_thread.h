@@ -1,0 +1,64 @@
+#pragma once
+
+#include <condition_variable>
+#include <cstddef>
+#include <deque>
+#include <functional>
+#include <limits>
+#include <mutex>
+#include <string>
+#include <thread>
+
+namespace AVE {
+
+// A named thread that runs posted tasks one at a time, in the order they were posted.
+// Stopping it first lets every queued task run; it can be started again under another name.
+// Post, PostAndWait and Stop are callable on any thread; Stop never from a task.
+class CQueueThread {
+public:
+    using Task = std::function<int()>;
+    static constexpr size_t kUnbounded = std::numeric_limits<size_t>::max();
+
+    // With "capacity" tasks waiting, Post blocks until the thread takes one. kUnbounded is for
+    // owners that bound their queue themselves, as the muxer does by bytes.
+    explicit CQueueThread(size_t capacity = 16) : m_capacity(capacity) {}
+    ~CQueueThread() { Stop(); }
+    CQueueThread(const CQueueThread&) = delete;
+    CQueueThread& operator=(const CQueueThread&) = delete;
+
+    // Does nothing when the thread runs already.
+    void Start(const char* name);
+    // 0 when every queued task has run and the thread has ended; 1 when it was stopped before or
+    // another thread is stopping it.
+    int Stop();
+
+    // False: the thread is not running, or is being stopped, and the task will not run.
+    // A task may post to its own thread; that never blocks.
+    bool Post(Task task);
+    // The task's result; -1 at once when the thread is not running. Not from a task.
+    int PostAndWait(Task task);
+
+    bool IsCurrentThread() const;
+
+private:
+    enum class State { kStopped, kRunning, kStopping };
+
+    void Run();
+
+    const size_t m_capacity;
+    mutable std::mutex m_mutex;
+    std::condition_variable m_work;  // a task was queued, or the thread shall end
+    std::condition_variable m_room;  // a task was taken, or the thread shall end
+    std::deque<Task> m_tasks;
+    State m_state = State::kStopped;
+    std::thread m_thread;
+};
+
+// Engine code knows the thread by these names too.
+using CWorkerThread = CQueueThread;
+using CSyncWorkerThread = CQueueThread;
+
+// Names the calling thread for debuggers and process lists, which show 15 characters.
+void SetCurrentThreadName(const std::string& name);
+
+}  // namespace AVE
