@@ -1,0 +1,3 @@
+#include "tivora/map.h"
+
+template class vumostl::map<int, unsigned int>;
