@@ -35,8 +35,8 @@ public:
     // whether the connect delegate ran. The socket is about to be closed.
     void SetDisconnectDelegate(MemberDelegate<void()> d) { m_onDisconnect = std::move(d); }
     // Receives all bytes not used yet and answers how many it used now; it gets the rest again,
-    // followed by new bytes. Negative ends the connection.
-    void SetDataDelegate(MemberDelegate<int(std::span<const uint8_t>)> d) {
+    // followed by new bytes. Negative ends the connection. It may change the bytes that it uses.
+    void SetDataDelegate(MemberDelegate<int(std::span<uint8_t>)> d) {
         m_onData = std::move(d);
     }
     // Asked before each wait for how many milliseconds it may last; negative, and the default: no
@@ -87,7 +87,7 @@ private:
 
     MemberDelegate<void()> m_onConnect;
     MemberDelegate<void()> m_onDisconnect;
-    MemberDelegate<int(std::span<const uint8_t>)> m_onData;
+    MemberDelegate<int(std::span<uint8_t>)> m_onData;
     MemberDelegate<int()> m_pollTimeout;
     MemberDelegate<void()> m_onIdle;
 
