@@ -1,0 +1,114 @@
+// One try of one HTTP(S) request: its options going in, its answer coming out.
+//
+// Created by the request centre, filled by the request's builder and run, all on "hc". Certificates
+// are checked against the service's own clock; before that is known, their dates don't count.
+#pragma once
+
+#include <curl/curl.h>
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "av/net/hook.h"
+#include "base/net_address.h"
+
+namespace VUMO::BASE {
+
+// PEM texts of the trusted roots. False or no certificate in them: the built-in ones count.
+extern Hook<bool(std::string& pem)>& RootCertLoader;
+// Seconds since 1970, 0 while unknown.
+extern Hook<uint64_t()>& ServerTimeGetter;
+
+// Timing and connection figures of one event, by name.
+using HttpNumbers = std::vector<std::pair<std::string, int>>;
+using HttpTexts = std::vector<std::pair<std::string, std::string>>;
+using HttpStatisticsHandler =
+    std::function<void(int seq, const char* event, HttpNumbers&& numbers, HttpTexts&& texts)>;
+
+class CVumoHttpClient {
+public:
+    // A longer answer ends the try with libcurl's write error.
+    static constexpr size_t kMaxBody = 64 << 20;
+
+    explicit CVumoHttpClient(bool forceNewConnection);
+    ~CVumoHttpClient();
+    CVumoHttpClient(const CVumoHttpClient&) = delete;
+    CVumoHttpClient& operator=(const CVumoHttpClient&) = delete;
+
+    // For builders. False: an argument is empty, nothing was set.
+    bool SetUrl(const std::string& url);
+    bool Post(const std::string& url, std::string_view body, bool json);
+    bool Upload(const std::string& url, const std::string& fieldName, const std::string& filePath);
+    void AddFormField(const std::string& name, const std::string& value);
+    void SetUserAgent(const std::string& userAgent);
+    // Lines added here and the content type are two lists: the one set last is sent.
+    // A line with a line break in it is dropped.
+    void AddHeader(const std::string& line);
+    void SetContentType(const std::string& type);
+    // Connects there whatever host the URL names. IPv6 addresses stand in brackets.
+    void AddConnectTo(const std::string& address, const std::string& port);
+
+    // Which try this is, and which address of the list it takes.
+    int retryCount = 0;
+    int lineIndex = 0;
+
+    CURL* Handle() const { return m_easy; }
+    long GetResponseCode() const;
+    std::string GetEffectiveUrl() const;
+    std::string GetPrimaryIp() const;
+    uint16_t GetPort() const { return m_port; }
+    // Headers of every response of the try, redirects included.
+    const std::string& GetResponseHeader() const { return m_header; }
+    std::string TakeResponseBody() { return std::move(m_body); }
+    // Logs the try's figures and reports them as the event "http_time".
+    void CollectData(int seq, const HttpStatisticsHandler& handler) const;
+
+private:
+    struct ListFree {
+        void operator()(curl_slist* list) const { curl_slist_free_all(list); }
+    };
+    using List = std::unique_ptr<curl_slist, ListFree>;
+    static void Append(List& list, const std::string& line);
+    curl_mime* Form();
+
+    static size_t WriteHeader(char* data, size_t size, size_t count, void* client);
+    static size_t WriteBody(char* data, size_t size, size_t count, void* client);
+    static int Debug(CURL* handle, curl_infotype type, char* text, size_t size, void* client);
+
+    CURL* m_easy;
+    const bool m_forceNewConnection;
+    std::string m_header;
+    std::string m_body;
+    std::string m_address;
+    uint16_t m_port = 0;
+    List m_connectTo, m_headers, m_contentType;
+    curl_mime* m_form = nullptr;
+};
+
+using HttpClientPtr = std::shared_ptr<CVumoHttpClient>;
+
+}  // namespace VUMO::BASE
+
+// Addresses of a host, best first.
+using HostAddresses = std::vector<ResolvedAddress>;
+
+enum HttpSetupResult : int {
+    kHttpSetupOk = 0,
+    kHttpSetupNoAddress = 1,  // another URL may do better
+    kHttpSetupRefused = 2,    // empty URL or body
+};
+
+// Prepare a client for one try: the address is the list's entry at the client's line index, modulo
+// its length; the port is the URL's.
+int SetupHttpClient(const VUMO::BASE::HttpClientPtr& client, const std::string& url,
+                    const HostAddresses& addresses, const std::string& userAgent);
+int HttpClientGet(const VUMO::BASE::HttpClientPtr& client, const std::string& url,
+                  const HostAddresses& addresses);
+int HttpClientUpload(const VUMO::BASE::HttpClientPtr& client, const std::string& url,
+                     std::string_view body, bool json, const HostAddresses& addresses,
+                     const std::string& userAgent);

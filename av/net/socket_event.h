@@ -1,0 +1,39 @@
+// Watches one descriptor that somebody else opens and closes, on the current task's event table.
+// Created, used and destroyed on that task's thread; the callback may destroy it.
+#pragma once
+
+#include <functional>
+#include <memory>
+
+struct vumofe_table;
+
+namespace VUMO::BASE {
+
+class CVumoSocketEvent {
+public:
+    // events: VUMOFE_READ, VUMOFE_WRITE and VUMOFE_ERROR as they were reported together.
+    using Callback = std::function<void(int fd, int events)>;
+
+    CVumoSocketEvent(int fd, Callback callback);
+    ~CVumoSocketEvent();  // no report follows, and the table forgets the descriptor
+    CVumoSocketEvent(const CVumoSocketEvent&) = delete;
+    CVumoSocketEvent& operator=(const CVumoSocketEvent&) = delete;
+
+    // Replaces the wanted readiness: VUMOFE_READ, VUMOFE_WRITE or both. It stays wanted until
+    // changed, also after an error. False: the table is full.
+    bool SelectEvent(int events);
+
+private:
+    struct Entry;
+    static void OnFEEvent(vumofe_table* table, int fd, int events, void* user);
+    static void ReleaseEntry(vumofe_table* table, int fd, void* user);
+    bool Register();
+
+    const int m_fd;
+    const Callback m_callback;
+    vumofe_table* const m_table;
+    int m_wanted = 0;
+    std::shared_ptr<Entry> m_entry;  // the table's registration, null when there is none
+};
+
+}  // namespace VUMO::BASE

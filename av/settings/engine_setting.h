@@ -1,0 +1,29 @@
+// The engine parameters that the AV layer decides itself. Used on "mt"; values readable anywhere.
+#pragma once
+
+#include <cstdint>
+
+#include "av/settings/setting_tunables.h"
+
+namespace VUMO::AV {
+
+// The few engine functions that this layer needs. The AV implementation object installs them before
+// it creates any thread.
+struct EngineAccess {
+    void (*setConfig)(const char* keyAndValue) = nullptr;
+    int (*getMaxChannels)() = nullptr;
+};
+void SetEngineAccess(const EngineAccess& access);
+int GetEngineMaxChannels();  // 0 without an engine
+
+class EngineSetting {
+public:
+    Tunable<uint32_t> audioDeviceMode{3};
+    Tunable<uint32_t> maxPlayChannelCount{12};
+    Tunable<uint32_t> engineStartMode{0};
+
+    void ConfigEngineBeforeCreate();
+    void ConfigEngineBeforeStarted();
+};
+
+}  // namespace VUMO::AV

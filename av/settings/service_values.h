@@ -1,0 +1,55 @@
+// Everything that belongs to the vendor's service rather than to this library: host names, keys and
+// markers. The built-in values are placeholders; a deployment gives its own, either by linking
+// another service_values.cpp or by calling SetServiceValues() before the SDK is initialised.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+namespace VUMO::AV {
+
+// The three endpoints of the service: requests, heartbeats, reports.
+struct ServiceUrls {
+    std::string base;
+    std::string heartbeat;
+    std::string report;
+};
+
+struct ServiceValues {
+    // Hosts. A URL's host is a word for environment and application, the label and a domain.
+    std::string flexibleDomain;  // configuration service
+    std::string mainDomain;
+    std::string hkDomain;  // service domain of the region "hk"
+    ServiceUrls onlineLabels;
+    ServiceUrls testLabels;
+    ServiceUrls alphaLiveUrls;  // whole URLs
+    ServiceUrls alphaRtvUrls;
+    ServiceUrls hkTestUrls;
+
+    // Tokens of applications without a signature. 16 characters.
+    std::string tokenSalt;
+
+    // Request bodies: AES-128 key, also the initialisation vector. 16 characters.
+    std::string requestKey;
+
+    // Local pattern files and the service's enciphered answers.
+    std::string patternMarker;           // 4 characters
+    std::string patternUnsignedIvText;   // 16 characters, used without an application signature
+    uint32_t patternStoreId = 0;         // not 0
+    std::string patternStoreKey;         // 32 bytes
+
+    // Scrambling of files at rest. Not a protection, only a veil.
+    std::string logScrambleKey;       // 3 characters
+    std::string databaseScrambleKey;
+
+    // Asked when no configured name resolves.
+    std::string backupAddress;
+};
+
+// Any thread. The reference stays valid for the life of the process.
+const ServiceValues& GetServiceValues();
+
+// Before CreateAVApiImpl(), or while no SDK thread runs.
+void SetServiceValues(const ServiceValues& values);
+
+}  // namespace VUMO::AV

@@ -1,0 +1,27 @@
+// Runs jobs on the main task thread "mt" or on another one. Jobs are guarded by the AV object's
+// scope: one whose object is gone is dropped, which also ends the wait for it.
+#pragma once
+
+#include <functional>
+
+class CVUMOTaskBase;
+
+namespace VUMO::AV {
+
+using Job = std::function<void()>;
+
+// At once when called on "mt" or when there is no "mt", else posted.
+void RunOnMainTask(Job job);
+// The same, and returns after the job ran or was dropped.
+void RunOnMainTaskAndWait(Job job);
+// Always posted, never run inside the call.
+void PostToMainTask(Job job);
+
+// The same for any thread. Only RunOnTask takes null, and then runs the job at once.
+void RunOnTask(Job job, CVUMOTaskBase* task);
+void RunOnTaskAndWait(Job job, CVUMOTaskBase* task);
+void PostToTask(Job job, CVUMOTaskBase* task);
+
+bool IsOnTask(CVUMOTaskBase* task);
+
+}  // namespace VUMO::AV
