@@ -152,7 +152,8 @@ public:
         return *this;
     }
     map& operator=(map&& other) noexcept {
-        swap(other);
+        map taken(std::move(other));
+        swap(taken);
         return *this;
     }
     void swap(map& other) noexcept {

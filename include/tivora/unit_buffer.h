@@ -23,7 +23,8 @@ public:
         return *this;
     }
     unit_buffer& operator=(unit_buffer&& other) noexcept {
-        swap(other);
+        unit_buffer taken(std::move(other));
+        swap(taken);
         return *this;
     }
     ~unit_buffer() { std::free(m_data); }
