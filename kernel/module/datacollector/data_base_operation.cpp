@@ -1,0 +1,160 @@
+#include "kernel/module/datacollector/data_base_operation.h"
+
+#include <leveldb/cache.h>
+#include <leveldb/db.h>
+
+#include <mutex>
+
+#include "av/net/log_writer.h"
+#include "av/settings/service_values.h"
+#include "base/log.h"
+
+namespace {
+
+constexpr size_t kBufferBytes = 1024 * 1024;
+constexpr int kOpenAttempts = 6;
+
+// Keeps the records from being read in passing; no protection. Applied twice it restores the text.
+std::string Scramble(std::string_view text) {
+    std::string out(text);
+    VUMO::AV::ScrambleText(out, VUMO::AV::GetServiceValues().databaseScrambleKey);
+    return out;
+}
+
+#define DBO_LOG(level, ...) vumolog_print(1, level, "DBO", __LINE__, __VA_ARGS__)
+
+}  // namespace
+
+DataBaseOperation::DataBaseOperation() : m_cache(leveldb::NewLRUCache(kBufferBytes)) {}
+
+DataBaseOperation::~DataBaseOperation() = default;
+
+leveldb::Options DataBaseOperation::Options() const {
+    leveldb::Options options;
+    options.create_if_missing = true;
+    options.write_buffer_size = kBufferBytes;
+    options.block_cache = m_cache.get();
+    return options;
+}
+
+bool DataBaseOperation::OpenDB(const std::string& name) {
+    DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::OpenDB] enter");
+    if (name.empty()) {
+        DBO_LOG(ESYSLOG_ERROR, "[DataBaseOperation::OpenDB] dbName is empty");
+        return false;
+    }
+    std::unique_lock lock(m_mutex);
+    m_name = name;
+    m_db.reset();
+    for (int attempt = 1; attempt <= kOpenAttempts; ++attempt) {
+        leveldb::DB* db = nullptr;
+        const leveldb::Status status = leveldb::DB::Open(Options(), name, &db);
+        if (status.ok()) {
+            m_db.reset(db);
+            return true;
+        }
+        DBO_LOG(ESYSLOG_ERROR, "[DataBaseOperation::OpenDB] open DataBase failed %s",
+                status.ToString().c_str());
+        // Another process holds the lock: trying again, or making the files anew, helps nobody.
+        if (status.IsIOError() && status.ToString().find("/LOCK: ") != std::string::npos) return false;
+        if (attempt == kOpenAttempts - 1) DeleteLocked(name);
+        if (status.IsCorruption()) {
+            DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::OpenDB] try reapire db");
+            leveldb::RepairDB(name, Options());
+        }
+    }
+    return false;
+}
+
+void DataBaseOperation::DeleteDB(const std::string& name) {
+    std::unique_lock lock(m_mutex);
+    DeleteLocked(name);
+}
+
+void DataBaseOperation::DeleteLocked(const std::string& name) {
+    DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::DeleteDB] delete db");
+    if (name.empty()) {
+        DBO_LOG(ESYSLOG_ERROR, "[DataBaseOperation::DeleteDB] dbName is empty");
+        return;
+    }
+    m_db.reset();
+    leveldb::Options options;
+    options.create_if_missing = true;
+    leveldb::DestroyDB(name, options);
+}
+
+std::string DataBaseOperation::Name() const {
+    std::shared_lock lock(m_mutex);
+    return m_name;
+}
+
+void DataBaseOperation::IteratorDB(
+    const std::function<void(std::string_view, std::string_view)>& callback) const {
+    std::shared_lock lock(m_mutex);
+    if (!m_db) {
+        DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::IteratorDB] db is not opened");
+        return;
+    }
+    const std::unique_ptr<leveldb::Iterator> entry(m_db->NewIterator(leveldb::ReadOptions()));
+    for (entry->SeekToFirst(); entry->Valid(); entry->Next())
+        callback({entry->key().data(), entry->key().size()},
+                 {entry->value().data(), entry->value().size()});
+}
+
+bool DataBaseOperation::AddData(const std::string& key, std::string_view value) {
+    std::shared_lock lock(m_mutex);
+    if (!m_db) {
+        DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::AddData] db is not opened");
+        return false;
+    }
+    if (key.empty()) {
+        DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::AddData] key is empty");
+        return false;
+    }
+    const leveldb::Status status = m_db->Put(leveldb::WriteOptions(), key, Scramble(value));
+    if (!status.ok())
+        DBO_LOG(ESYSLOG_ERROR, "[DataBaseOperation::AddData] error %s", status.ToString().c_str());
+    return status.ok();
+}
+
+bool DataBaseOperation::ReadData(const std::string& key, std::string& out) {
+    std::shared_lock lock(m_mutex);
+    if (!m_db) {
+        DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::ReadData] db is not opened");
+        return false;
+    }
+    if (key.empty()) {
+        DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::ReadData] key is empty");
+        return false;
+    }
+    std::string stored;
+    const leveldb::Status status = m_db->Get(leveldb::ReadOptions(), key, &stored);
+    if (!status.ok()) {
+        DBO_LOG(ESYSLOG_ERROR, "[DataBaseOperation::ReadData] error %s", status.ToString().c_str());
+        return false;
+    }
+    if (stored.empty()) {
+        DBO_LOG(ESYSLOG_ERROR, "[DataBaseOperation::ReadData] value is empty");
+        m_db->Delete(leveldb::WriteOptions(), key);
+        return false;
+    }
+    out = Scramble(stored);
+    return true;
+}
+
+bool DataBaseOperation::DeleteData(const std::string& key) {
+    std::shared_lock lock(m_mutex);
+    if (!m_db) {
+        DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::DeleteData] db is not opened");
+        return false;
+    }
+    if (key.empty()) {
+        DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::DeleateData] key is empty");
+        return false;
+    }
+    const leveldb::Status status = m_db->Delete(leveldb::WriteOptions(), key);
+    if (!status.ok())
+        DBO_LOG(ESYSLOG_ERROR, "[DataBaseOperation::DeleteData] error %s",
+                status.ToString().c_str());
+    return status.ok();
+}

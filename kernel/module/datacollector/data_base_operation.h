@@ -1,0 +1,49 @@
+// The local database of everything that waits to be reported, shared by the data collector and the
+// speed logger. Any thread: opening and deleting exclude the other operations.
+// Without an open database every operation answers false and nothing is kept. A damaged database is
+// repaired, and made anew when that fails; what was in it is lost then.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <shared_mutex>
+#include <string>
+#include <string_view>
+
+namespace leveldb {
+class Cache;
+class DB;
+struct Options;
+}  // namespace leveldb
+
+class DataBaseOperation {
+public:
+    DataBaseOperation();
+    ~DataBaseOperation();
+    DataBaseOperation(const DataBaseOperation&) = delete;
+    DataBaseOperation& operator=(const DataBaseOperation&) = delete;
+
+    // name: the full path of the database's folder. False also while another process has it open.
+    bool OpenDB(const std::string& name);
+    // Closes the database and removes its files.
+    void DeleteDB(const std::string& name);
+    std::string Name() const;
+
+    // Every entry in byte order of its key. The value is as stored: scrambled, of the same length.
+    // The callback must not use this object.
+    void IteratorDB(const std::function<void(std::string_view key, std::string_view value)>&
+                        callback) const;
+
+    bool AddData(const std::string& key, std::string_view value);
+    bool ReadData(const std::string& key, std::string& out);
+    bool DeleteData(const std::string& key);
+
+private:
+    leveldb::Options Options() const;
+    void DeleteLocked(const std::string& name);
+
+    mutable std::shared_mutex m_mutex;
+    const std::unique_ptr<leveldb::Cache> m_cache;
+    std::unique_ptr<leveldb::DB> m_db;
+    std::string m_name;
+};

@@ -1,0 +1,142 @@
+// The statistics of the AV layer and the room. Reporters describe what they do as tasks: an
+// operation with a start and an end, messages, and timed events with messages of their own. Each
+// finished task becomes a record in the local database and is uploaded in batches; what the service
+// did not accept is sent again, also after a restart.
+//
+// The task operations may be called from any thread and never wait for disk or network. Storing and
+// uploading run on "dc". Bounded: 100 open tasks, 100 events a task, 2048 records waiting; beyond
+// that the oldest open task or event, or the newest record, is dropped.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <list>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "av/net/http_center.h"
+#include "base/queue_runner.h"
+#include "base/ref_ptr.h"
+#include "base/timer.h"
+#include "kernel/module/datacollector/data_base_operation.h"
+#include "kernel/module/datacollector/speed_logger_hook.h"
+#include "kernel/module/datacollector/task_info.h"
+
+namespace VUMO::AV {
+
+class DataCollector : private CVUMOTimer {
+public:
+    static constexpr size_t kMaxOpenTasks = 100;
+    static constexpr size_t kMaxEvents = 100;
+    static constexpr size_t kMaxPending = 2048;
+    static constexpr size_t kBatchSize = 10;
+
+    // Prepares a POST of the body to baseUrl + path, or to the backup. It resolves host names, so
+    // it belongs to the layer above, which installs it before the first upload.
+    using UploadFunction = bool (*)(const BASE::HttpClientPtr& client, const std::string& baseUrl,
+                                    const std::string& backupBaseUrl, const std::string& path,
+                                    const std::string& body, bool* isFromCache);
+    static void SetUploadFunction(UploadFunction upload);
+
+    DataCollector();
+    ~DataCollector() override;  // waits for "dc"
+
+    // Opens the database beside the log files. Tasks that finish before the first Init() are lost.
+    bool Init();
+    bool UnInit();
+
+    // Tasks are numbered by the reporter: NextGlobalSeq(), or the number of the HTTP request that
+    // the task is about. An open task of the same number is replaced.
+    //     SetTaskStarted(seq, "PlayStream", {{"hwa", false}, {"net_type", 1}});
+    void SetTaskStarted(uint32_t seq, std::string_view type, std::vector<TaskMsg> msgs = {});
+    // These do nothing when no task of that number is open.
+    void AddTaskMsg(uint32_t seq, TaskMsg msg) { AddTaskMsgs(seq, {std::move(msg)}); }
+    void AddTaskMsg(uint32_t seq, std::string_view key, const auto& value) {
+        AddTaskMsg(seq, TaskMsg(key, value));
+    }
+    void AddTaskMsgs(uint32_t seq, std::vector<TaskMsg> msgs);
+    void SetTaskEvent(uint32_t seq, std::string_view name, std::vector<TaskMsg> msgs = {});
+    // One message for each pair.
+    void SetTaskEvent(uint32_t seq, std::string_view name,
+                      const std::vector<std::pair<std::string, int>>& numbers,
+                      const std::vector<std::pair<std::string, std::string>>& texts);
+    void SetTaskFinished(uint32_t seq, int32_t error, std::string_view result);
+    // Takes a task that the reporter built whole.
+    void AddTaskInfo(TaskInfo task) { AddFinishedTask(std::move(task)); }
+
+    // Uploads everything that waits, 2000 ms from now; calls until then are part of the same upload.
+    void Upload(const std::string& userId, const std::string& channel);
+
+    // The speed logger shares the thread "dc" and the database. Before the first Init().
+    void SetSpeedLogger(std::shared_ptr<ISpeedLogger> logger) { m_speedLogger = std::move(logger); }
+    CVUMOTaskBase* GetTask() const { return m_task.get(); }
+    const SpeedLogParams& GetSpeedLogParams() const { return m_speedLogParams; }
+
+    // Path of the database: beside the log file, or in the home directory. Empty without either.
+    static std::string GetDataBaseFile();
+
+private:
+    using Keys = std::vector<std::string>;
+    struct PendingUpload {
+        uint32_t appId = 0;
+        Keys keys;
+    };
+
+    void OnTimer(unsigned id) override;
+    void PostToDc(std::function<void()> job);
+    TaskInfo* FindTask(uint32_t seq);
+    void AddFinishedTask(TaskInfo task);
+
+    // On "dc".
+    void OpenDataBase();
+    void RestoreRecords();
+    void CloseDataBase();
+    void SaveTaskInfo(const TaskInfo& task);
+    void SaveNoUserIdList();
+    bool StoreRecord(const TaskInfo& task, const std::string& userId);
+    std::string NextDataKey();
+    void StartTimer();
+    void RestartTimerIfStopped();
+    void UploadAll(const std::string& channel);
+    void UploadCollectData(Keys keys, const std::string& channel);
+    void HandleUploadRsp(int uploadId, uint32_t error, int retryCount);
+    void UpdatePendingCounts();
+    size_t PendingCount() const { return m_noUserCount + m_waitingCount + m_retryCount; }
+
+    std::mutex m_mutex;  // the open tasks
+    std::map<uint32_t, TaskInfo> m_openTasks;
+
+    std::atomic<bool> m_inited{false};
+    // Shared with the posted upload, which may outlive this object.
+    std::atomic<bool> m_uploadScheduled{false};
+
+    // Only on "dc".
+    std::shared_ptr<DataBaseOperation> m_db;
+    std::vector<TaskInfo> m_noUserIdList;  // finished while no user was known
+    std::list<std::string> m_waitingList;  // stored, not sent yet
+    std::list<std::string> m_retryList;    // to be sent again
+    std::map<int, PendingUpload> m_pendingUploads;
+    uint32_t m_dcSeq = 0;
+    bool m_timerStopped = true;
+
+    // Lengths of the three lists, for the reporters' threads.
+    std::atomic<uint32_t> m_noUserCount{0}, m_waitingCount{0}, m_retryCount{0};
+
+    const SpeedLogParams m_speedLogParams;
+    std::shared_ptr<ISpeedLogger> m_speedLogger;
+    BASE::CVumoQueueRunner m_runner;
+    CRefPtr<CVUMOTaskBase> m_task;  // "dc"
+};
+
+// The collector of the AV implementation object, which installs it and withdraws it with null.
+// Without one an idle stand-in answers, so that late reporters need no check. Any thread.
+DataCollector& GetDataCollector();
+void InstallDataCollector(DataCollector* collector);
+
+}  // namespace VUMO::AV
