@@ -51,8 +51,7 @@ public:
 
     private:
         CCSTimers& m_timers;
-        std::mutex m_mutex;
-        Id m_id = 0;
+        Id m_id = 0;  // guarded by the mutex of the timers
     };
 
 private:
@@ -63,6 +62,10 @@ private:
     };
     using List = std::list<Entry>;
 
+    // Schedules under "id", in place of what was scheduled under it.
+    void Replace(Id& id, uint32_t delayMs, Delegate delegate);
+    // Moves a timer that has not fired to "gone".
+    void Remove(Id id, List& gone);
     void Fire(std::unique_lock<std::mutex>& lock, List& entries, Result result);
 
     const std::function<void()> m_wake;

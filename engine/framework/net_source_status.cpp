@@ -1,0 +1,45 @@
+#include "engine/framework/net_source_status.h"
+
+namespace AVE {
+
+void NetSourceStatus::Reset(uint32_t now) {
+    std::lock_guard lock(m_mutex);
+    m_report = {};
+    m_lastCounts = {};
+    m_lastBytes = {};
+    m_windowStart = now;
+}
+
+void NetSourceStatus::CountFrame(NetSourceReport::CountKind kind) {
+    std::lock_guard lock(m_mutex);
+    ++m_report.counts[kind].count;
+}
+
+void NetSourceStatus::CountBytes(NetSourceReport::ByteKind kind, uint64_t bytes, uint32_t now) {
+    std::lock_guard lock(m_mutex);
+    auto& group = m_report.bytes[kind];
+    const bool begins =
+        kind == NetSourceReport::kMediaBytes && group.kbps == 0 && group.bytes == m_lastBytes[kind];
+    if (begins) m_windowStart = now;
+    group.bytes += bytes;
+}
+
+NetSourceReport NetSourceStatus::Report(uint32_t now) {
+    std::lock_guard lock(m_mutex);
+    const uint32_t elapsedMs = now - m_windowStart;
+    if (elapsedMs < 1000) return m_report;
+    for (size_t i = 0; i < m_lastCounts.size(); ++i) {
+        auto& group = m_report.counts[i];
+        group.perSecond = (group.count - m_lastCounts[i]) * 1000.0 / elapsedMs;
+        m_lastCounts[i] = group.count;
+    }
+    for (size_t i = 0; i < m_lastBytes.size(); ++i) {
+        auto& group = m_report.bytes[i];
+        group.kbps = (group.bytes - m_lastBytes[i]) * 8.0 / elapsedMs;
+        m_lastBytes[i] = group.bytes;
+    }
+    m_windowStart = now;
+    return m_report;
+}
+
+}  // namespace AVE

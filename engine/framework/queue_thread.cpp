@@ -1,0 +1,103 @@
+#include "engine/framework/queue_thread.h"
+
+#include <pthread.h>
+
+#include <cassert>
+#include <memory>
+#include <optional>
+#include <system_error>
+#include <utility>
+
+#include "engine/framework/log.h"
+
+namespace AVE {
+
+void SetCurrentThreadName(const std::string& name) {
+    pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
+}
+
+bool CQueueThread::IsCurrentThread() const {
+    std::lock_guard lock(m_mutex);
+    return m_thread.get_id() == std::this_thread::get_id();
+}
+
+void CQueueThread::Start(const char* name) {
+    std::lock_guard lock(m_mutex);
+    if (m_state != State::kStopped) return;
+    try {
+        m_thread = std::thread([this, name = std::string(name ? name : "no_name_thread")] {
+            SetCurrentThreadName(name);
+            Run();
+        });
+    } catch (const std::system_error& error) {
+        Log("[ERROR] thread: cannot start %s: %s\n", name ? name : "", error.what());
+        return;
+    }
+    m_state = State::kRunning;
+}
+
+int CQueueThread::Stop() {
+    std::unique_lock lock(m_mutex);
+    if (m_state != State::kRunning) return 1;
+    assert(m_thread.get_id() != std::this_thread::get_id());
+    m_state = State::kStopping;
+    m_work.notify_all();
+    m_room.notify_all();
+    std::thread thread = std::move(m_thread);
+    lock.unlock();
+    thread.join();  // after the queue has run empty
+    lock.lock();
+    m_state = State::kStopped;
+    return 0;
+}
+
+bool CQueueThread::Post(Task task) {
+    std::unique_lock lock(m_mutex);
+    const bool ownThread = m_thread.get_id() == std::this_thread::get_id();
+    m_room.wait(lock, [&] {
+        return m_state != State::kRunning || m_tasks.size() < m_capacity || ownThread;
+    });
+    if (m_state != State::kRunning) return false;
+    m_tasks.push_back(std::move(task));
+    m_work.notify_one();
+    return true;
+}
+
+int CQueueThread::PostAndWait(Task task) {
+    assert(!IsCurrentThread());
+    // Kept alive by the task: the waiter may return while the thread is still signalling.
+    struct Done {
+        std::mutex mutex;
+        std::condition_variable changed;
+        std::optional<int> result;
+    };
+    auto done = std::make_shared<Done>();
+    const bool posted = Post([done, task = std::move(task)] {
+        const int result = task();
+        std::lock_guard lock(done->mutex);
+        done->result = result;
+        done->changed.notify_one();
+        return result;
+    });
+    if (!posted) return -1;
+    std::unique_lock lock(done->mutex);
+    done->changed.wait(lock, [&] { return done->result.has_value(); });
+    return *done->result;
+}
+
+void CQueueThread::Run() {
+    std::unique_lock lock(m_mutex);
+    for (;;) {
+        m_work.wait(lock, [&] { return !m_tasks.empty() || m_state == State::kStopping; });
+        if (m_tasks.empty()) return;
+        Task task = std::move(m_tasks.front());
+        m_tasks.pop_front();
+        m_room.notify_one();
+        lock.unlock();
+        if (task) task();
+        task = nullptr;  // what it holds goes outside the lock too
+        lock.lock();
+    }
+}
+
+}  // namespace AVE
