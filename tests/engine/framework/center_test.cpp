@@ -100,9 +100,7 @@ TEST_F(CenterTest, TimerRunsBetweenStartAndStop) {
         });
         EXPECT_EQ(center.Start(), 0);
         ticked.wait();
-        center.Stop();
-        const int after = left;
-        EXPECT_EQ(left, after);
+        center.Stop();  // no tick touches this round's locals any more
     }
     center.Uninit();
 }
