@@ -89,6 +89,8 @@ private:
     struct Strategy {
         int target = kStrategyLogin;
         int effective = kStrategyLogin;
+        void SetTarget(int strategy);
+        void SetEffective(int strategy);
     };
     void ClearMediaServers();
     void SetList(std::vector<ServerInfo>& list, std::vector<ServerInfo> servers, const char* name);

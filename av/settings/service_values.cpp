@@ -13,7 +13,8 @@ ServiceValues& Values() {
         .testLabels = {"-test-api.", "-test-hb.", "-test-report."},
         .alphaLiveUrls = {"http://alpha-api.tivora.example", "http://alpha-hb.tivora.example",
                           "http://alpha-report.tivora.example"},
-        .alphaRtvUrls = {"http://alpha-rtv-api.tivora.example", "http://alpha-rtv-hb.tivora.example",
+        .alphaRtvUrls = {"http://alpha-rtv-api.tivora.example",
+                         "http://alpha-rtv-hb.tivora.example",
                          "http://alpha-rtv-report.tivora.example"},
         .hkTestUrls = {"http://test-api.hk.tivora.example", "http://test-api.hk.tivora.example",
                        "http://test-report.hk.tivora.example"},
@@ -32,8 +33,12 @@ ServiceValues& Values() {
 
 }  // namespace
 
-const ServiceValues& GetServiceValues() { return Values(); }
+const ServiceValues& GetServiceValues() {
+    return Values();
+}
 
-void SetServiceValues(const ServiceValues& values) { Values() = values; }
+void SetServiceValues(const ServiceValues& values) {
+    Values() = values;
+}
 
 }  // namespace VUMO::AV

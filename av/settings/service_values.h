@@ -33,13 +33,13 @@ struct ServiceValues {
     std::string requestKey;
 
     // Local pattern files and the service's enciphered answers.
-    std::string patternMarker;           // 4 characters
-    std::string patternUnsignedIvText;   // 16 characters, used without an application signature
-    uint32_t patternStoreId = 0;         // not 0
-    std::string patternStoreKey;         // 32 bytes
+    std::string patternMarker;          // 4 characters
+    std::string patternUnsignedIvText;  // 16 characters, used without an application signature
+    uint32_t patternStoreId = 0;        // not 0
+    std::string patternStoreKey;        // 32 bytes
 
     // Scrambling of files at rest. Not a protection, only a veil.
-    std::string logScrambleKey;       // 3 characters
+    std::string logScrambleKey;  // 3 characters
     std::string databaseScrambleKey;
 
     // Asked when no configured name resolves.

@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "av/settings/media_server_setting.h"
+#include "av/settings/service_values.h"
 #include "av/settings/setting_tunables.h"
 
 namespace VUMO::AV {
@@ -121,9 +122,8 @@ public:
     static uint32_t GetBizType();
 
 private:
-    struct Urls {
-        std::string base, heartbeat, report;
-    };
+    ServiceUrls OnlineUrls(const std::string& domain) const;
+    void BuildServiceUrls();
     void UpdateUrlsIfInited();
     std::string Copy(const std::string& text) const;
 
@@ -133,13 +133,13 @@ private:
     std::string m_secret;
     std::string m_userID, m_userName, m_platform;
 
-    std::atomic<bool> m_testEnv{false};
+    bool m_testEnv = false;
     bool m_alphaEnv = false;
     std::string m_mainDomain, m_backupDomain, m_flexibleDomain;
     std::string m_readDomain, m_writeDomain, m_reportDomain;
     bool m_useSpecificDomain = false;
     std::string m_testRegion;
-    Urls m_urls, m_backupUrls;
+    ServiceUrls m_urls, m_backupUrls;
     std::string m_flexibleHttpUrl, m_flexibleHttpsUrl;
 
     std::atomic<bool> m_networkConnected{true};

@@ -1,0 +1,205 @@
+// The service's URLs, built from environment, business type, application and domains.
+#include "av/settings/setting.h"
+#include "base/log.h"
+#include "base/names.h"
+
+namespace VUMO::AV {
+namespace {
+
+constexpr char kTag[] = "Setting";
+constexpr uint32_t kBizRtv = 2;
+
+ServiceUrls BuildUrls(const std::string& prefix, const ServiceUrls& labels,
+                      const std::string& domain) {
+    return {prefix + labels.base + domain, prefix + labels.heartbeat + domain,
+            prefix + labels.report + domain};
+}
+
+void LogVariant(const char* name) {
+    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[Setting::%s]", name);
+}
+
+}  // namespace
+
+void Setting::UpdateUrlsIfInited() {
+    if (m_appID != 0) UpdateBaseUrl();
+}
+
+void Setting::UpdateBaseUrl() {
+    std::lock_guard lock(m_mutex);
+    LogVariant("SetupFlexibleUrl");
+    const std::string flexible = "://" + m_flexibleDomain + (m_testEnv ? "/test/" : "/online/") +
+                                 (GetBizType() == kBizRtv ? "rtv/" : "live/") +
+                                 std::to_string(m_appID);
+    m_flexibleHttpUrl = "http" + flexible;
+    m_flexibleHttpsUrl = "https" + flexible;
+    BuildServiceUrls();
+    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                  "[Setting::UpdateBaseUrl] biz: %d, test env: %s, base: [%s][%s], hb: [%s][%s], "
+                  "report: [%s][%s], flexible: %s",
+                  static_cast<int>(GetBizType()), BoolToString(m_testEnv), m_urls.base.c_str(),
+                  m_backupUrls.base.c_str(), m_urls.heartbeat.c_str(),
+                  m_backupUrls.heartbeat.c_str(), m_urls.report.c_str(),
+                  m_backupUrls.report.c_str(), m_flexibleHttpUrl.c_str());
+}
+
+void Setting::BuildServiceUrls() {
+    const ServiceValues& service = GetServiceValues();
+    const bool rtv = GetBizType() == kBizRtv;
+    if (m_alphaEnv) {
+        LogVariant("SetUsingAlphaUrl");
+        m_urls = rtv ? service.alphaRtvUrls : service.alphaLiveUrls;
+        return;
+    }
+    if (m_testEnv) {
+        LogVariant("SetUsingTestUrl");
+        m_urls = m_testRegion == "hk" ? service.hkTestUrls
+                                      : BuildUrls(rtv ? "http://testrtv" : "http://test",
+                                                  service.testLabels, m_mainDomain);
+        return;
+    }
+    LogVariant("SetUsingOnlineUrl");
+    m_urls = OnlineUrls(m_mainDomain);
+    m_backupUrls = m_backupDomain.empty() ? ServiceUrls{} : OnlineUrls(m_backupDomain);
+    if (!m_useSpecificDomain) return;
+    LogVariant("SetUsingSpecialUrl");
+    if (!m_readDomain.empty()) m_urls.heartbeat = "http://" + m_readDomain;
+    if (!m_writeDomain.empty()) m_urls.base = "http://" + m_writeDomain;
+    if (!m_reportDomain.empty()) m_urls.report = "http://" + m_reportDomain;
+}
+
+ServiceUrls Setting::OnlineUrls(const std::string& domain) const {
+    const std::string scheme = m_useHttps ? "https://" : "http://";
+    const std::string word = GetBizType() == kBizRtv ? "rtv" : "live";
+    return BuildUrls(scheme + word + std::to_string(m_appID), GetServiceValues().onlineLabels,
+                     domain);
+}
+
+void Setting::SetUseTestEnv(bool test) {
+    {
+        std::lock_guard lock(m_mutex);
+        m_testEnv = test;
+    }
+    UpdateUrlsIfInited();
+}
+
+bool Setting::GetUseTestEnv() const {
+    std::lock_guard lock(m_mutex);
+    return m_testEnv;
+}
+
+void Setting::SetUseAlphaEnv(bool alpha) {
+    {
+        std::lock_guard lock(m_mutex);
+        m_alphaEnv = alpha;
+    }
+    UpdateUrlsIfInited();
+}
+
+void Setting::SetMainDomain(const std::string& main, const std::string& backup, bool useHttps) {
+    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                  "[Setting::SetMainDomain] main: %s, backup: %s, useHttps: %d", main.c_str(),
+                  backup.c_str(), useHttps);
+    {
+        std::lock_guard lock(m_mutex);
+        m_mainDomain = main;
+        m_backupDomain = backup;
+        m_useHttps = useHttps;
+    }
+    UpdateUrlsIfInited();
+}
+
+std::string Setting::GetMainDomain() const {
+    return Copy(m_mainDomain);
+}
+std::string Setting::GetBackupDomain() const {
+    return Copy(m_backupDomain);
+}
+
+void Setting::EnableHttps(bool enable) {
+    if (!enable || m_useHttps.exchange(true)) return;
+    UpdateUrlsIfInited();
+}
+
+void Setting::SetSpecificDomain(const std::string& read, const std::string& write,
+                                const std::string& report) {
+    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "%s, read: %s, write: %s, report: %s",
+                  "SetSpecificDomain", read.c_str(), write.c_str(), report.c_str());
+    {
+        std::lock_guard lock(m_mutex);
+        m_readDomain = read;
+        m_writeDomain = write;
+        m_reportDomain = report;
+    }
+    UpdateUrlsIfInited();
+}
+
+bool Setting::SetUsingSpecificDomain(bool use) {
+    {
+        std::lock_guard lock(m_mutex);
+        use = use && !m_writeDomain.empty();
+        m_useSpecificDomain = use;
+    }
+    UpdateUrlsIfInited();
+    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[Setting::SetUsingSpecificDomain] %d", use);
+    return use;
+}
+
+bool Setting::GetTestDomainOfRegion(const std::string& region, std::string& domain) {
+    std::lock_guard lock(m_mutex);
+    if (!m_testEnv) return true;
+    m_testRegion = region;
+    if (region.empty()) return true;
+    if (region != "cn" && region != "hk") return false;
+    domain = region == "cn" ? GetServiceValues().mainDomain : GetServiceValues().hkDomain;
+    return true;
+}
+
+void Setting::SetFlexibleDomain(const std::string& domain) {
+    {
+        std::lock_guard lock(m_mutex);
+        m_flexibleDomain = domain;
+    }
+    UpdateUrlsIfInited();
+}
+
+std::string Setting::GetFlexibleDomain() const {
+    return Copy(m_flexibleDomain);
+}
+
+bool Setting::IsDefaultFlexibleDomain() const {
+    std::lock_guard lock(m_mutex);
+    return m_flexibleDomain == GetServiceValues().flexibleDomain;
+}
+
+std::string Setting::GetFlexibleHttpUrl() const {
+    return Copy(m_flexibleHttpUrl);
+}
+std::string Setting::GetFlexibleHttpsUrl() const {
+    return Copy(m_flexibleHttpsUrl);
+}
+
+std::string Setting::GetRootCertName() const {
+    return IsDefaultFlexibleDomain() ? "root_cert" : "root_cert_all";
+}
+
+std::string Setting::GetBaseUrl() const {
+    return Copy(m_urls.base);
+}
+std::string Setting::GetHbBaseUrl() const {
+    return Copy(m_urls.heartbeat);
+}
+std::string Setting::GetReportBaseUrl() const {
+    return Copy(m_urls.report);
+}
+std::string Setting::GetBackupBaseUrl() const {
+    return Copy(m_backupUrls.base);
+}
+std::string Setting::GetBackupHbBaseUrl() const {
+    return Copy(m_backupUrls.heartbeat);
+}
+std::string Setting::GetBackupReportBaseUrl() const {
+    return Copy(m_backupUrls.report);
+}
+
+}  // namespace VUMO::AV
