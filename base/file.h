@@ -40,6 +40,8 @@ public:
     const strutf16& GetPath() const { return m_path; }
 
 private:
+    bool Usable() const;
+
     FILE* m_file = nullptr;
     strutf16 m_path;
 };

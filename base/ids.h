@@ -14,6 +14,6 @@ uint32_t NextGlobalSeq();
 // That many characters of 0-9 and a-z, from the kernel's random source.
 std::string RandomString(uint32_t length);
 
-// out = the 16 raw bytes of the MD5 over "%u%llu" of a and t, then the hexadecimal text of the
-// first 16 bytes of key (of all of them when there are fewer).
+// out = the 16 raw bytes of an MD5 digest: over the decimal text of a, then of t, then the
+// hexadecimal text of the first 16 bytes of key (of all of them when there are fewer).
 void GenerateMd5Id(uint64_t t, uint32_t a, const vumo::stream& key, vumo::strutf8& out);

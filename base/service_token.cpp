@@ -1,0 +1,68 @@
+#include "base/service_token.h"
+
+#include <map>
+#include <mutex>
+#include <string>
+
+#include "base/encoding.h"
+#include "base/ids.h"
+
+namespace {
+
+constexpr uint64_t kLifeSec = 1800;
+
+struct Token {
+    vumo::strutf8 text;
+    uint64_t expiry;
+};
+
+struct Tokens {
+    std::mutex mutex;
+    vumo::strutf8 salt;
+    std::map<uint32_t, Token> byNumber;  // expired ones go when the next one is built
+};
+
+// Never destroyed: threads may still ask at exit.
+Tokens& AllTokens() {
+    static auto* tokens = new Tokens;
+    return *tokens;
+}
+
+vumo::strutf8 MakeToken(uint32_t number, const vumo::strutf8& salt, uint64_t expiry) {
+    const std::string nonce = RandomString(16);
+    const vumo::strutf8 hash =
+        Sha256Hex(std::to_string(number) + salt.str() + nonce + std::to_string(expiry));
+    vumo::strutf8 json;
+    json.format("{\"ver\": 2 ,\"hash\":\"%s\",\"nonce\":\"%s\",\"expire\":%llu}", hash.c_str(),
+                nonce.c_str(), static_cast<unsigned long long>(expiry));
+    return Base64Encode(json.data(), json.length());
+}
+
+}  // namespace
+
+void SetTokenSalt(const vumo::strutf8& salt) {
+    Tokens& tokens = AllTokens();
+    const std::lock_guard lock(tokens.mutex);
+    if (tokens.salt == salt) return;
+    tokens.salt = salt;
+    tokens.byNumber.clear();
+}
+
+vumo::strutf8 GetTokenSalt() {
+    Tokens& tokens = AllTokens();
+    const std::lock_guard lock(tokens.mutex);
+    return tokens.salt;
+}
+
+void BuildServiceToken(vumo::strutf8& out, uint32_t number, uint64_t nowSec) {
+    Tokens& tokens = AllTokens();
+    const std::lock_guard lock(tokens.mutex);
+    const auto known = tokens.byNumber.find(number);
+    if (known == tokens.byNumber.end() || nowSec >= known->second.expiry) {
+        std::erase_if(tokens.byNumber,
+                      [nowSec](const auto& item) { return nowSec >= item.second.expiry; });
+        const uint64_t expiry = nowSec + kLifeSec;
+        tokens.byNumber[number] = {MakeToken(number, tokens.salt, expiry), expiry};
+    }
+    out = tokens.byNumber[number].text;
+}
