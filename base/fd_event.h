@@ -19,6 +19,8 @@ using vumofe_free_callback = void (*)(vumofe_table* table, int fd, void* user);
 
 vumofe_table* vumofe_new();
 void vumofe_free(vumofe_table* table);
+// Removes every entry, with its free callback.
+void vumofe_clear(vumofe_table* table);
 
 // Watches fd for the events of mask. Those in persist stay wanted, the others are given up once
 // they were reported. 0; 22 (EINVAL) for no mask or table, 17 (EEXIST) when fd is watched already,

@@ -2,6 +2,7 @@
 
 #include <sys/time.h>
 
+#include <array>
 #include <cstdint>
 #include <string>
 
@@ -18,6 +19,8 @@ int64_t vumo_steady_ms();
 
 // 0 to 32767, from a seed that can be guessed: for spreading load, never for secrets.
 int vumo_rand();
+// Four values of vumo_rand().
+std::array<uint32_t, 4> vumo_rand_block();
 // Sets the state that the next vumo_rand() starts from.
 void vumo_srand(uint32_t state);
 

@@ -55,8 +55,8 @@ protected:
 
     // One pass: at most one immediate and one delayed job. False when there was nothing to do.
     virtual bool RunOnce();
-    // Spends the idle sleep. True when something happened that calls for another pass at once.
-    virtual bool Idle();
+    // Spends the idle sleep after a pass that had nothing to do.
+    virtual void Idle();
     virtual void OnThreadStart() {}
     virtual void OnThreadStop();
 

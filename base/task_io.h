@@ -16,7 +16,7 @@ public:
 protected:
     ~CVUMOTaskIO() override;
     bool RunOnce() override;
-    bool Idle() override;
+    void Idle() override;
 
 private:
     struct FreeTable {

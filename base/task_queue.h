@@ -6,7 +6,7 @@
 #include <mutex>
 #include <optional>
 #include <set>
-#include <vector>
+#include <unordered_set>
 
 #include "base/call_task.h"
 
@@ -37,6 +37,8 @@ public:
 
     // Closes the queue unless an immediate job waits, and drops the delayed ones.
     bool CloseIfDrained();
+    // Closes the queue and drops every job.
+    void Close();
 
 private:
     unsigned NewId();
@@ -46,6 +48,6 @@ private:
     unsigned m_nextId = 1;
     std::list<Job> m_immediate;
     std::multimap<int64_t, Job> m_delayed;  // by due time; equal ones in order of insertion
-    std::set<unsigned> m_ids{0};            // in use; 0 never is an identifier
-    std::vector<unsigned> m_cancelled;
+    std::unordered_set<unsigned> m_ids{0};  // in use; 0 never is an identifier
+    std::set<unsigned> m_cancelled;
 };

@@ -1,0 +1,97 @@
+#include "base/task_queue.h"
+
+#include <algorithm>
+#include <utility>
+
+unsigned CTaskQueue::NewId() {
+    while (m_ids.contains(m_nextId)) ++m_nextId;
+    m_ids.insert(m_nextId);
+    return m_nextId++;
+}
+
+unsigned CTaskQueue::Push(tagCallTask task) {
+    std::lock_guard lock(m_mutex);
+    if (m_closed) return 0;
+    m_immediate.push_back({.id = NewId(), .task = std::move(task)});
+    return m_immediate.back().id;
+}
+
+unsigned CTaskQueue::PushDelayed(tagCallTask task, int64_t nowMs, int64_t delayMs, bool repeat) {
+    std::lock_guard lock(m_mutex);
+    if (m_closed) return 0;
+    const unsigned id = NewId();
+    m_delayed.emplace(nowMs + delayMs, Job{id, std::move(task), delayMs, repeat});
+    return id;
+}
+
+void CTaskQueue::Cancel(unsigned id) {
+    std::lock_guard lock(m_mutex);
+    if (m_ids.contains(id)) m_cancelled.insert(id);
+}
+
+void CTaskQueue::ApplyCancels() {
+    std::list<Job> dropped;
+    std::lock_guard lock(m_mutex);
+    for (const unsigned id : std::exchange(m_cancelled, {})) {
+        if (m_ids.erase(id) == 0) continue;
+        const auto job = std::find_if(m_immediate.begin(), m_immediate.end(),
+                                      [id](const Job& j) { return j.id == id; });
+        if (job != m_immediate.end()) {
+            dropped.splice(dropped.end(), m_immediate, job);
+            continue;
+        }
+        const auto delayed = std::find_if(m_delayed.begin(), m_delayed.end(),
+                                          [id](const auto& j) { return j.second.id == id; });
+        if (delayed == m_delayed.end()) continue;
+        dropped.push_back(std::move(delayed->second));
+        m_delayed.erase(delayed);
+    }
+}
+
+std::optional<CTaskQueue::Job> CTaskQueue::TakeImmediate() {
+    std::lock_guard lock(m_mutex);
+    if (m_immediate.empty()) return std::nullopt;
+    Job job = std::move(m_immediate.front());
+    m_immediate.pop_front();
+    m_ids.erase(job.id);
+    return job;
+}
+
+std::optional<CTaskQueue::Job> CTaskQueue::TakeDue(int64_t nowMs) {
+    std::lock_guard lock(m_mutex);
+    if (m_delayed.empty() || m_delayed.begin()->first > nowMs) return std::nullopt;
+    Job job = std::move(m_delayed.begin()->second);
+    m_delayed.erase(m_delayed.begin());
+    if (!job.repeat) m_ids.erase(job.id);
+    return job;
+}
+
+void CTaskQueue::Repeat(Job job, int64_t nowMs) {
+    std::lock_guard lock(m_mutex);
+    const int64_t due = nowMs + job.intervalMs;
+    m_delayed.emplace(due, std::move(job));
+}
+
+void CTaskQueue::Forget(unsigned id) {
+    std::lock_guard lock(m_mutex);
+    m_ids.erase(id);
+}
+
+bool CTaskQueue::CloseIfDrained() {
+    std::multimap<int64_t, Job> dropped;
+    std::lock_guard lock(m_mutex);
+    if (!m_immediate.empty()) return false;
+    m_closed = true;
+    dropped.swap(m_delayed);
+    return true;
+}
+
+void CTaskQueue::Close() {
+    std::list<Job> dropped;
+    {
+        std::lock_guard lock(m_mutex);
+        m_closed = true;
+        dropped.swap(m_immediate);
+    }
+    CloseIfDrained();
+}
