@@ -1,0 +1,109 @@
+#include "base/timer.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "base/log_capture.h"
+#include "base/system.h"
+#include "base/task_thread.h"
+
+namespace {
+
+struct Owner : CVUMOTimer {
+    using CVUMOTimer::CVUMOTimer;
+    void OnTimer(unsigned id) override {
+        fired.push_back(id);
+        if (then) then(id);
+    }
+    std::vector<unsigned> fired;
+    std::function<void(unsigned)> then;
+};
+
+}  // namespace
+
+class Timer : public testing::Test {
+protected:
+    void SetUp() override {
+        InnerLog::Install();
+        m_thread.Run([this] { m_owner = std::make_unique<Owner>(); });
+    }
+    void TearDown() override {
+        m_thread.Run([this] { m_owner.reset(); });
+    }
+    std::vector<unsigned> FiredAfter(int ms) {
+        vumo_sleep_ms(ms);
+        std::vector<unsigned> fired;
+        m_thread.Run([&] { fired = m_owner->fired; });
+        return fired;
+    }
+
+    CTaskThread m_thread;
+    std::unique_ptr<Owner> m_owner;
+};
+
+TEST_F(Timer, SettingAgainReplacesTheOldSchedule) {
+    m_thread.Run([this] {
+        m_owner->SetTimer(40, 7, false);
+        m_owner->SetTimer(10, 7, true);
+    });
+    EXPECT_EQ(FiredAfter(100), std::vector{7u});
+}
+
+TEST_F(Timer, NewTimerSurvivesAnOldShotThatIsOnItsWay) {
+    m_thread.Run([this] {
+        m_owner->SetTimer(1, 7, true);
+        // The next pass runs this job first and then the shot, which is due already.
+        vumotask_push_current({nullptr, [this] {
+                                   m_owner->SetTimer(60, 7, true);
+                                   return 0u;
+                               }});
+        vumo_sleep_ms(5);
+    });
+    EXPECT_EQ(FiredAfter(20).size(), 0u);
+    EXPECT_EQ(InnerLog::Count("Timer not Exist [7]"), 1);
+    EXPECT_EQ(FiredAfter(100), std::vector{7u});
+}
+
+TEST_F(Timer, KilledTimersAreSilent) {
+    m_thread.Run([this] {
+        m_owner->then = [this](unsigned id) {
+            if (m_owner->fired.size() == 2) m_owner->KillTimer(id);
+        };
+        m_owner->SetTimer(1, 1, false);
+    });
+    EXPECT_EQ(FiredAfter(50), (std::vector{1u, 1u}));
+    m_thread.Run([this] {
+        m_owner->SetTimer(10, 2, true);
+        m_owner->SetTimer(10, 3, false);
+        m_owner->KillTimer(99);
+        m_owner->KillTimer(CVUMOTimer::kAllTimers);
+    });
+    EXPECT_EQ(FiredAfter(30).size(), 2u);
+}
+
+TEST_F(Timer, ShotForADeadOwnerDoesNothing) {
+    m_thread.Run([this] {
+        auto dying = std::make_shared<Owner>();
+        dying->SetTimer(1, 8, true);
+        vumotask_push_current({nullptr, [dying = std::move(dying)]() mutable {
+                                   dying.reset();
+                                   return 0u;
+                               }});
+        vumo_sleep_ms(5);
+    });
+    FiredAfter(20);
+    EXPECT_EQ(InnerLog::Count("Timer not Exist [8]"), 1);
+}
+
+TEST_F(Timer, RefusesOtherThreads) {
+    Owner unbound;
+    unbound.SetTimer(1, 1, true);
+    EXPECT_EQ(InnerLog::Count("SetTimer Fail, Task = NULL"), 1);
+    Owner bound(false, m_thread.Get());
+    bound.SetTimer(1, 1, true);
+    vumo_sleep_ms(20);
+    EXPECT_TRUE(bound.fired.empty());
+}
