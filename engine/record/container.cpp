@@ -1,0 +1,344 @@
+#include "engine/record/container.h"
+
+#include <algorithm>
+
+#include "engine/codec/aac_config.h"
+#include "engine/framework/log.h"
+#include "engine/framework/tick_ms.h"
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+#include <libavutil/channel_layout.h>
+#include <libavutil/mathematics.h>
+}
+
+namespace AVE {
+namespace {
+
+constexpr AVRational kRecordTimeBase{1, 10000000};
+constexpr int kFileBuffer = 32704;
+constexpr int kSinkBuffer = 524288;
+constexpr int kFlushMs = 1000;
+
+// What MP4 needs at its end for each packet, at most.
+constexpr int64_t kIndexBytes = 40;
+constexpr int64_t kEndBytes = CRecordFile::kMaxCache + (256 << 10);
+
+// The guess for AAC that has to be announced before it arrives: LC, 44100 Hz, stereo.
+constexpr uint8_t kUsualAacConfig[] = {0x12, 0x10};
+
+const char* FormatName(MuxType type) {
+    switch (type) {
+        case MuxType::Flv:
+            return "flv";
+        case MuxType::Mp3:
+            return "mp3";
+        case MuxType::Aac:
+            return "adts";
+        case MuxType::Matroska:
+            return "matroska";
+        case MuxType::MpegTs:
+        case MuxType::Hls:
+            return "mpegts";
+        case MuxType::Mp4:
+            break;
+    }
+    return "mp4";
+}
+
+bool IsMpegTs(MuxType type) { return type == MuxType::MpegTs || type == MuxType::Hls; }
+
+void SetExtradata(AVCodecParameters* par, std::span<const uint8_t> config) {
+    av_freep(&par->extradata);
+    par->extradata_size = 0;
+    if (config.empty()) return;
+    par->extradata =
+        static_cast<uint8_t*>(av_mallocz(config.size() + AV_INPUT_BUFFER_PADDING_SIZE));
+    if (!par->extradata) return;
+    std::ranges::copy(config, par->extradata);
+    par->extradata_size = int(config.size());
+}
+
+AVCodecID AudioCodecId(const MediaFormat& format) {
+    return format.codec == kCodecMp3 ? AV_CODEC_ID_MP3 : AV_CODEC_ID_AAC;
+}
+
+void FillAudio(AVCodecParameters* par, const AudioTrack& audio) {
+    const MediaFormat& format = audio.format;
+    par->codec_type = AVMEDIA_TYPE_AUDIO;
+    par->codec_id = AudioCodecId(format);
+    if (par->codec_id == AV_CODEC_ID_AAC)
+        par->profile = audio.lowComplexity ? FF_PROFILE_AAC_LOW : FF_PROFILE_AAC_HE;
+    par->bit_rate = audio.bitrate;
+    par->format = AV_SAMPLE_FMT_S16;
+    av_channel_layout_uninit(&par->ch_layout);
+    av_channel_layout_default(&par->ch_layout, format.channels);
+    par->sample_rate = format.sampleRate;
+    par->frame_size = format.samplesPerFrame;
+    par->bits_per_coded_sample = 16;
+}
+
+int WriteBytes(void* file, uint8_t* data, int size) {
+    return static_cast<CRecordFile*>(file)->Write(data, size_t(size)) ? size : AVERROR(EIO);
+}
+
+int64_t SeekBytes(void* opaque, int64_t offset, int whence) {
+    auto* file = static_cast<CRecordFile*>(opaque);
+    if (whence & AVSEEK_SIZE) return file->Size();
+    return file->Seek(offset, whence & ~AVSEEK_FORCE);
+}
+
+}  // namespace
+
+CContainer::CContainer(int instance, MuxType type, CRecordFile& file)
+    : m_instance(instance), m_type(type), m_file(file) {}
+
+CContainer::~CContainer() {
+    Close();
+    av_packet_free(&m_packet);
+    if (!m_context) return;
+    AVIOContext* io = m_context->pb;
+    avformat_free_context(m_context);
+    if (!io) return;
+    av_freep(&io->buffer);  // libavformat may have replaced the one it was given
+    avio_context_free(&io);
+}
+
+CContainer::OpenResult CContainer::Open(const VideoTrack* video, const AudioTrack* audio,
+                                        int fragmentSeconds) {
+    m_fragmentSeconds = m_type == MuxType::Mp4 ? fragmentSeconds : 0;
+    m_packet = av_packet_alloc();
+    const int result =
+        avformat_alloc_output_context2(&m_context, nullptr, FormatName(m_type), nullptr);
+    if (result < 0 || !m_packet) {
+        LogError("[ERROR] Muxer -- %d alloc format context failed:%d.\n", m_instance, result);
+        return OpenResult::ContainerFailed;
+    }
+    const int bufferSize = m_file.Path().empty() ? kSinkBuffer : kFileBuffer;
+    auto* buffer = static_cast<uint8_t*>(av_malloc(size_t(bufferSize)));
+    if (buffer)
+        m_context->pb =
+            avio_alloc_context(buffer, bufferSize, 1, &m_file, nullptr, WriteBytes, SeekBytes);
+    if (!m_context->pb) {
+        av_free(buffer);
+        LogError("[ERROR] Muxer -- %d avio_open1 failed.\n", m_instance);
+        return OpenResult::ContainerFailed;
+    }
+    m_context->flags |= AVFMT_FLAG_CUSTOM_IO;
+    if (audio && !AddAudio(*audio)) {
+        LogError("[ERROR] Muxer -- %d construct audio stream failed.\n", m_instance);
+        return OpenResult::ContainerFailed;
+    }
+    if (video && !AddVideo(*video)) {
+        LogError("[ERROR] Muxer -- %d construct video stream failed.\n", m_instance);
+        return OpenResult::ContainerFailed;
+    }
+
+    AVDictionary* options = nullptr;
+    av_dict_set(&options, "use_editlist", "0", 0);
+    if (m_fragmentSeconds > 0) {
+        av_dict_set_int(&options, "frag_duration", int64_t{m_fragmentSeconds} * 1000000, 0);
+        av_dict_set(&options, "movflags", "delay_moov+default_base_moof", 0);
+    }
+    // A cluster reaches the disk when it ends.
+    if (m_type == MuxType::Matroska) av_dict_set_int(&options, "cluster_time_limit", kFlushMs, 0);
+    av_dict_set(&m_context->metadata, "creation_time", "now", 0);
+    m_file.Reserve(kEndBytes);
+    const int written = avformat_write_header(m_context, &options);
+    av_dict_free(&options);
+    if (written < 0) {
+        LogError("[ERROR] Muxer -- %d write header failed:%d.\n", m_instance, written);
+        return OpenResult::HeaderFailed;
+    }
+    m_flushedAt = GetTickMs();
+    m_open = true;
+    return OpenResult::Ok;
+}
+
+AVStream* CContainer::AddStream() { return avformat_new_stream(m_context, nullptr); }
+
+bool CContainer::AddVideo(const VideoTrack& video) {
+    AVStream* stream = m_video.stream = AddStream();
+    if (!stream) return false;
+    m_videoCodec = video.codec;
+    AVCodecParameters* par = stream->codecpar;
+    par->codec_type = AVMEDIA_TYPE_VIDEO;
+    par->codec_id = video.codec == kCodecVp8          ? AV_CODEC_ID_VP8
+                    : video.codec == kCodecH265Length ? AV_CODEC_ID_HEVC
+                                                      : AV_CODEC_ID_H264;
+    par->format = AV_PIX_FMT_YUV420P;
+    par->width = video.width;
+    par->height = video.height;
+    stream->time_base = {1, 90000};
+
+    // MPEG-TS carries parameter sets only in the stream. MP4 takes what is announced here once
+    // and for all, so without fragments, which need it early, it waits for the real ones.
+    const bool announce = video.arrived || m_type != MuxType::Mp4 || m_fragmentSeconds > 0;
+    if (announce && !IsMpegTs(m_type)) SetExtradata(par, m_video.config = video.config);
+    return true;
+}
+
+bool CContainer::AddAudio(const AudioTrack& audio) {
+    AVStream* stream = m_audio.stream = AddStream();
+    if (!stream) return false;
+    FillAudio(stream->codecpar, audio);
+    stream->time_base = {1, audio.format.sampleRate};
+    m_audio.config.assign(audio.format.Config().begin(), audio.format.Config().end());
+    m_audio.announced = audio.arrived;
+    if (audio.arrived) {
+        if (!IsMpegTs(m_type)) SetExtradata(stream->codecpar, m_audio.config);
+    } else if (m_type == MuxType::Flv) {
+        // FLV would write an empty AAC header. MP3 has none, and the codec stands in every tag.
+        stream->codecpar->codec_id = AV_CODEC_ID_MP3;
+        stream->codecpar->sample_rate = 44100;
+    }
+    return true;
+}
+
+void CContainer::UpdateVideo(const VideoTrack& video) {
+    if (!m_video.stream) return;
+    AVCodecParameters* par = m_video.stream->codecpar;
+    par->width = video.width;
+    par->height = video.height;
+    if (m_video.config == video.config) return;
+    Log("[Info] Muxer -- %d video config update, W:%d  H:%d.\n", m_instance, video.width,
+        video.height);
+    if (m_type == MuxType::Flv) m_video.newConfig = video.config;
+    if (m_type == MuxType::Mp4 && m_video.config.empty()) SetExtradata(par, video.config);
+    m_video.config = video.config;
+}
+
+bool CContainer::UpdateAudio(const AudioTrack& audio) {
+    if (!m_audio.stream) return true;
+    const std::span<const uint8_t> config = audio.format.Config();
+    AVCodecParameters* par = m_audio.stream->codecpar;
+    const bool sameCodec = par->codec_id == AudioCodecId(audio.format);
+    const bool sameConfig = std::ranges::equal(config, m_audio.config);
+    if (m_audio.packets > 0 || m_audio.announced) {
+        if (sameCodec && sameConfig) return true;
+        // These tell the configuration again in the stream.
+        const bool canChange = m_type != MuxType::Mp4 && m_type != MuxType::Matroska;
+        if (!sameCodec || !canChange) return false;
+    } else if (!sameCodec && m_type != MuxType::Flv) {
+        return false;
+    }
+    Log("[Info] Muxer -- %d audio config update.\n", m_instance);
+    FillAudio(par, audio);
+    m_audio.config.assign(config.begin(), config.end());
+    if (!IsMpegTs(m_type)) m_audio.newConfig = m_audio.config;
+    return true;
+}
+
+int64_t CContainer::ToTicks(const Track& track, int64_t time) const {
+    return av_rescale_q_rnd(time, kRecordTimeBase, track.stream->time_base, AV_ROUND_NEAR_INF);
+}
+
+int64_t CContainer::NextDts(Track& track, int64_t time) {
+    // FLV and MP4 refuse what is older than the first packet.
+    if (m_firstTime < 0) m_firstTime = time;
+    if (!IsMpegTs(m_type)) time = std::max(time, m_firstTime);
+    int64_t dts = std::max<int64_t>(ToTicks(track, time), 0);
+    if (track.lastDts != INT64_MIN) {
+        const bool mayRepeat = m_context->oformat->flags & AVFMT_TS_NONSTRICT;
+        dts = std::max(dts, track.lastDts + (mayRepeat ? 0 : 1));
+    }
+    return track.lastDts = dts;
+}
+
+bool CContainer::WriteVideo(Ref<CRefDataBuffer> frame, int64_t time, int64_t presentation) {
+    const bool first = m_video.packets == 0 && !m_pending.frame;
+    const int64_t last = m_video.lastDts;
+    const int64_t dts = NextDts(m_video, time);
+    const int64_t pts = std::max(dts, ToTicks(m_video, presentation));
+    const bool key = frame->flags & kFrameKey;
+    if (first) return WritePacket(m_video, frame->Payload(), dts, pts, 0, key);
+    const bool written = !m_pending.frame || WritePending(std::max<int64_t>(dts - last, 1));
+    m_pending = {std::move(frame), dts, pts};
+    return written;
+}
+
+bool CContainer::WritePending(int64_t duration) {
+    const Pending pending = std::move(m_pending);
+    m_pending = {};
+    m_lastDuration = duration;
+    return WritePacket(m_video, pending.frame->Payload(), pending.dts, pending.pts, duration,
+                       pending.frame->flags & kFrameKey);
+}
+
+bool CContainer::WriteAudio(std::span<const uint8_t> payload, int64_t time) {
+    const int64_t dts = NextDts(m_audio, time);
+    const AVCodecParameters* par = m_audio.stream->codecpar;
+    const int64_t duration =
+        av_rescale_q(par->frame_size, {1, par->sample_rate}, m_audio.stream->time_base);
+    return WritePacket(m_audio, payload, dts, dts, duration, true);
+}
+
+bool CContainer::WritePacket(Track& track, std::span<const uint8_t> data, int64_t dts, int64_t pts,
+                             int64_t duration, bool key) {
+    if (m_fragmentSeconds > 0 && !m_fragmentsBegun)
+        BeginFragments(av_rescale_q(dts, track.stream->time_base, kRecordTimeBase));
+
+    m_packet->stream_index = track.stream->index;
+    m_packet->data = const_cast<uint8_t*>(data.data());
+    m_packet->size = int(data.size());
+    m_packet->dts = dts;
+    m_packet->pts = pts;
+    m_packet->duration = duration;
+    m_packet->flags = key ? AV_PKT_FLAG_KEY : 0;
+    if (!track.newConfig.empty()) {
+        uint8_t* side = av_packet_new_side_data(m_packet, AV_PKT_DATA_NEW_EXTRADATA,
+                                                track.newConfig.size());
+        if (side) std::ranges::copy(track.newConfig, side);
+    }
+    const bool written = av_write_frame(m_context, m_packet) >= 0;
+    av_packet_free_side_data(m_packet);
+    if (written) {
+        track.newConfig.clear();
+        ++track.packets;
+    }
+    FlushSometimes();
+    return written;
+}
+
+// Fragments are only written once every track has begun, and until then everything would wait in
+// memory. After the time of one fragment a track that is still missing has to do without.
+void CContainer::BeginFragments(int64_t time) {
+    if (time - m_firstTime < int64_t{m_fragmentSeconds} * kRecordTimeBase.den) return;
+    m_fragmentsBegun = true;
+    if (m_audio.stream && m_audio.packets == 0 &&
+        m_audio.stream->codecpar->codec_id == AV_CODEC_ID_AAC) {
+        // One silent frame begins the track.
+        auto silence = GetAacSilentFrame(m_audio.config.data(), int(m_audio.config.size()));
+        if (silence.empty()) {
+            m_audio.config.assign(std::begin(kUsualAacConfig), std::end(kUsualAacConfig));
+            silence = GetAacSilentFrame(kUsualAacConfig, sizeof(kUsualAacConfig));
+        }
+        m_audio.newConfig = m_audio.config;
+        WriteAudio(silence, m_firstTime);
+    }
+    if (m_video.stream && m_video.packets == 0) {
+        av_write_frame(m_context, nullptr);  // writes the file's head,
+        av_write_frame(m_context, nullptr);  // and this the first fragment
+    }
+}
+
+void CContainer::FlushSometimes() {
+    const uint32_t now = GetTickMs();
+    if (ElapsedMs(m_flushedAt, now) < kFlushMs) return;
+    m_flushedAt = now;
+    if (m_type == MuxType::Mp4 && m_fragmentSeconds == 0)
+        m_file.Reserve(kEndBytes + kIndexBytes * int64_t(m_video.packets + m_audio.packets));
+    if (m_file.Path().empty()) return;  // the application's sink takes large blocks
+    avio_flush(m_context->pb);
+    m_file.Flush();
+}
+
+void CContainer::Close() {
+    if (!m_open) return;
+    m_open = false;
+    if (m_pending.frame) WritePending(m_lastDuration);
+    av_write_trailer(m_context);
+}
+
+}  // namespace AVE

@@ -1,0 +1,327 @@
+#include "engine/record/muxer.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "engine/codec/aac_config.h"
+#include "engine/framework/log.h"
+#include "engine/record/silent_audio.h"
+
+namespace AVE {
+namespace {
+
+constexpr int64_t kMaxQueuedBytes = 10485760;
+constexpr size_t kMaxPath = 1023;
+constexpr size_t kPathReserve = 5;
+constexpr int kPacketPadding = 64;  // libavformat may read that far behind a packet
+
+// AudioSpecificConfigs of 44100 Hz, mono or stereo; HE-AAC ones announce half the rate.
+constexpr uint8_t kFirstConfigs[][2] = {{0x13, 0x88}, {0x13, 0x90}, {0x12, 0x08}, {0x12, 0x10}};
+
+bool IsRecordable(const MediaFormat& audio) {
+    return audio.codec == kCodecAac || audio.codec == kCodecMp3;
+}
+
+}  // namespace
+
+CMuxer::CMuxer() { SetInstance(m_instance); }
+
+CMuxer::~CMuxer() { Stop(); }
+
+void CMuxer::SetInstance(int instance) {
+    m_instance = instance;
+    m_videoRepair = std::make_unique<CVideoTimeRepair>(instance);
+    m_audioRepair = std::make_unique<CAudioTimeRepair>(instance);
+}
+
+void CMuxer::SetOutType(int type) {
+    Log("[INFO] Muxer -- muxer out type:%d.\n", type);
+    m_toSink = type == 2;
+}
+
+void CMuxer::SetBufferLimit(int bytes) {
+    m_cacheLimit = std::clamp(bytes, CRecordFile::kMinCache, CRecordFile::kMaxCache);
+    Log("[INFO] muxer -- buffer limit size %d\n", m_cacheLimit);
+}
+
+void CMuxer::SetMediaSide(bool on) {
+    Log("[INFO] Muxer -- media side:%d.\n", on);
+    m_writeSideInfo = on;
+}
+
+int CMuxer::Start(int streams, int muxType, const char* path, int seconds, int separateAudio) {
+    RecordSettings settings;
+    settings.path = path ? path : "";
+    if (settings.path.size() + kPathReserve > kMaxPath) {
+        LogError("[ERROR] Muxer -- %d path too long or not end charater(\\0).\n", m_instance);
+        Report(RecordEvent::PathTooLong, settings.path);
+        return -1;
+    }
+    if (streams < 1 || streams > 3) {
+        Log("[WARNING] Muxer -- %d nMuxStream invalid, so alert to MUX_STREAM_BOTH.\n", m_instance);
+        streams = kStreamBoth;
+    }
+    if (muxType < int(MuxType::Flv) || muxType > int(MuxType::Hls)) {
+        Log("[WARNING] Muxer -- %d nMuxType invalid, so alert to MUX_TYPE_FLV.\n", m_instance);
+        muxType = int(MuxType::Flv);
+    }
+    settings.type = MuxType(muxType);
+    const bool audioFile = settings.type == MuxType::Mp3 || settings.type == MuxType::Aac;
+    if (audioFile && streams != kStreamAudio) {
+        Log("[WARNING] Muxer -- %d audio file, nMuxStream must be MUX_STREAM_AUDIO.\n", m_instance);
+        streams = kStreamAudio;
+    }
+    settings.streams = uint8_t(streams);
+
+    const bool isHls = settings.type == MuxType::Hls;
+    seconds = isHls ? std::clamp(seconds, 2, 60) : std::clamp(seconds, 0, 10);
+    settings.seconds = isHls || settings.type == MuxType::Mp4 ? seconds : 0;
+    if (separateAudio < 0 || separateAudio > int(SeparateAudio::Mp3)) separateAudio = 0;
+    if (isHls && separateAudio == int(SeparateAudio::Mp3)) {
+        Log("[INFO] Muxer -- %d m3u ts alert to aac\n", m_instance);
+        separateAudio = int(SeparateAudio::Aac);
+    }
+    settings.separateAudio = SeparateAudio(separateAudio);
+
+    settings.instance = m_instance;
+    settings.toSink = m_toSink && !isHls && separateAudio == 0;
+    settings.cacheLimit = m_cacheLimit;
+    settings.audioBitrate = m_audioBitrate;
+    settings.writeMetadata = m_writeMetadata;
+    settings.writeSideInfo = m_writeSideInfo;
+    settings.fillSilence = m_fillSilence;
+
+    {
+        std::lock_guard lock(m_timerMutex);
+        m_timerAllowed = m_fillSilence && m_instance != -1;
+    }
+    m_worker.Start("muxer_thread");
+    m_worker.Post([this, settings] {
+        BeginRecord(settings);
+        return 0;
+    });
+    return 0;
+}
+
+int CMuxer::Stop() {
+    {
+        std::lock_guard lock(m_timerMutex);
+        m_timerAllowed = false;
+        m_timerRuns = false;
+    }
+    m_timer.Stop();
+    m_worker.PostAndWait([this] {
+        EndRecord(true);
+        return 0;
+    });
+    m_worker.Stop();
+    return 0;
+}
+
+void CMuxer::BeginRecord(const RecordSettings& settings) {
+    EndRecord(false);
+    m_heldAudio.Restart();
+    auto record = std::make_unique<CRecord>(
+        settings,
+        CRecord::Shared{m_sinks, m_formats, m_clock, m_heldAudio, m_counters, m_avc});
+    m_counters.bytes = 0;
+    m_counters.timeMs = 0;
+    m_counters.lastAudioWallMs = 0;
+    m_sideInfoMs = 0;
+    m_overrun = false;
+    m_record = std::move(record);
+    if (!m_record->Open()) {
+        EndRecord(true);
+        return;
+    }
+    {
+        std::lock_guard lock(m_pathMutex);
+        m_path = settings.path;
+    }
+    Log("[Info] Muxer -- %d InnerStartMuxer, Stream:%d type:%d afmt:%d mp4Fragment:%d\n",
+        m_instance, settings.streams, int(settings.type), int(settings.separateAudio),
+        settings.seconds);
+    m_holdsAudio = settings.streams == kStreamBoth && settings.separateAudio == SeparateAudio::No;
+    Report(RecordEvent::Accepted, settings.path);
+    m_streams = settings.streams;
+}
+
+void CMuxer::EndRecord(bool report) {
+    if (!m_record) return;
+    m_streams = 0;
+    Log("[Info] Muxer -- %d DoStopMuxer.\n", m_instance);
+    m_record->Close();
+    RecordEvent end = m_record->Failure().value_or(RecordEvent::Ended);
+    if (m_overrun && end == RecordEvent::Ended) end = RecordEvent::WriteFailed;
+    const std::string path = m_record->Path();
+    m_record.reset();
+    m_heldAudio.Restart();
+    m_clock.Restart();
+    {
+        std::lock_guard lock(m_pathMutex);
+        m_path.clear();
+    }
+    if (report) Report(end, path);
+}
+
+void CMuxer::Run(const std::function<void(CRecord&)>& job) {
+    if (!m_record) return;
+    job(*m_record);
+    if (m_overrun || m_record->Failure()) EndRecord(true);
+}
+
+void CMuxer::Report(RecordEvent event, const std::string& path) const {
+    if (m_sinks.event) m_sinks.event(m_instance, event, path);
+}
+
+int CMuxer::OnVideoFormat(const MediaFormat& format) {
+    Log("[Info] Muxer -- %d video format fmt:%d w:%d h:%d\n", m_instance, format.codec,
+        format.width, format.height);
+    m_videoFormat = format;
+    m_newVideoFormat = true;
+    m_formats.SetVideo(format);
+    return 0;
+}
+
+int CMuxer::OnAudioFormat(const MediaFormat& format) {
+    if (format.codec != kCodecAac)
+        Log("[Warning] Muxer -- %d audio stream(%d) isn't AAC.\n", m_instance, format.codec);
+    m_audioFormat = format;
+    m_newAudioFormat = true;
+    m_formats.SetAudio(format);
+    m_audioFrameMs = AudioFrameMs(format);
+    if (m_audioFrameMs < 1)
+        Log("[Warning] Muxer -- %d audio config not recognised, can't fill silence\n", m_instance);
+    else
+        Log("[Info] Muxer -- %d audio packet duration %f\n", m_instance, m_audioFrameMs.load());
+    return 0;
+}
+
+bool CMuxer::HasRoom() {
+    if (m_queuedBytes <= kMaxQueuedBytes) return true;
+    if (!m_overrun.exchange(true))
+        LogError("[ERROR] Muxer -- %d max buffer memory reached because of low IO speed\n",
+                 m_instance);
+    return false;
+}
+
+int CMuxer::PushVideoFrame(const MediaFrame& frame) {
+    if (!(m_streams & kStreamVideo) || frame.planes[0].length <= 0 || !HasRoom()) return 0;
+
+    CVideoTimeRepair::HeldAudio held{.frameMs = m_audioFrameMs};
+    if (m_clock.waitsForVideo) held.count = m_heldAudio.Count(&held.oldestTs);
+    const bool sideInfo = frame.flags & kFrameSideInfo;
+    const int64_t ts =
+        m_videoRepair->Repair(frame.dts, sideInfo, m_clock, held, MonotonicMs());
+    if (sideInfo) {
+        if (m_clock.waitsForVideo && !(frame.flags & kFrameKey)) return 0;
+        const int64_t begin = m_clock.firstTs;
+        if (begin != RecordClock::kUnset)
+            m_sideInfoMs = uint32_t(std::max<int64_t>(ts - begin, 0) / 10000);
+    }
+
+    CDataBufferPool& pool = frame.flags & kFrameKey ? m_keyFrames : m_videoFrames;
+    const auto copy = Copy(pool, frame, m_videoFormat, m_newVideoFormat);
+    if (!copy) return 0;
+    m_newVideoFormat = false;
+    copy->dts = ts;
+    if (copy->pts != 0) copy->pts += ts - frame.dts;
+    Post(copy, &CRecord::WriteVideo);
+    return 0;
+}
+
+int CMuxer::PushAudioFrame(const MediaFrame& frame) {
+    if (!(m_streams & kStreamAudio) || !IsRecordable(m_audioFormat) ||
+        frame.planes[0].length <= 0 || !HasRoom())
+        return 0;
+
+    const auto copy = Copy(m_audioFrames, frame, m_audioFormat, m_newAudioFormat);
+    if (!copy) return 0;
+    m_newAudioFormat = false;
+    copy->dts = copy->pts =
+        m_audioRepair->Repair(frame.dts, m_audioFrameMs, m_clock, MonotonicMs());
+    if (!m_clock.audioStarted) {
+        StartSilenceTimer(m_audioFrameMs);
+        if (m_holdsAudio && m_clock.waitsForVideo && m_heldAudio.Hold(copy)) return 0;
+    }
+    Post(copy, &CRecord::WriteAudio);
+    return 0;
+}
+
+Ref<CRefDataBuffer> CMuxer::Copy(CDataBufferPool& pool, const MediaFrame& frame,
+                                 const MediaFormat& format, bool isNewFormat) const {
+    const int size = frame.planes[0].length;
+    Ref<CRefDataBuffer> copy = pool.Alloc();
+    if (!copy || copy->AllocBuffer(kAdtsHeaderSize + size + kPacketPadding) != 0) return nullptr;
+    static_cast<MediaFrameHeader&>(*copy) = frame;
+    MediaFrame::Plane& plane = copy->planes[0];
+    plane.data += kAdtsHeaderSize;  // room that MPEG-TS needs
+    plane.offset += kAdtsHeaderSize;
+    plane.length = size;
+    memcpy(plane.data, frame.planes[0].data, size_t(size));
+    memset(plane.data + size, 0, kPacketPadding);
+    copy->format = format;
+    copy->flags = isNewFormat ? copy->flags | kFrameFormat : copy->flags & ~kFrameFormat;
+    return copy;
+}
+
+void CMuxer::Post(const Ref<CRefDataBuffer>& frame, void (CRecord::*write)(Ref<CRefDataBuffer>)) {
+    const int size = frame->planes[0].length;
+    m_queuedBytes += size;
+    const bool posted = m_worker.Post([this, frame, write, size] {
+        m_queuedBytes -= size;
+        Run([&](CRecord& record) { (record.*write)(frame); });
+        return 0;
+    });
+    if (!posted) m_queuedBytes -= size;
+}
+
+void CMuxer::StartSilenceTimer(double audioFrameMs) {
+    std::lock_guard lock(m_timerMutex);
+    if (!m_timerAllowed || m_timerRuns || audioFrameMs <= 1) return;
+    m_timerRuns = true;
+    m_timer.Start("CTimer", m_silencePeriodMs, [this] { OnSilenceTimer(); });
+}
+
+void CMuxer::OnSilenceTimer() {
+    const int64_t last = m_counters.lastAudioWallMs;
+    const int64_t now = MonotonicMs();
+    if (!(m_streams & kStreamAudio) || last == 0 || now - last < m_silencePeriodMs) return;
+    m_counters.lastAudioWallMs = now;
+    m_worker.Post([this, gap = now - last] {
+        Run([gap](CRecord& record) { record.FillSilence(gap); });
+        return 0;
+    });
+}
+
+RecordProgress CMuxer::GetStatus() const {
+    std::lock_guard lock(m_pathMutex);
+    if (m_path.empty()) return {};
+    return {m_path, m_counters.timeMs, m_counters.bytes};
+}
+
+int CMuxer::GetAacFormat(int* kind, int* sampleRate, int* channels) const {
+    if (!m_clock.audioStarted) return -1;
+    const MediaFormat format = m_formats.Audio();
+    *kind = format.codec == kCodecMp3 ? 5 : IsLowComplexityAac(format) ? 1 : 0;
+    *sampleRate = format.sampleRate;
+    *channels = format.channels;
+    Log("muxer -- %d aac format %d, sr %d, ch %d\n", m_instance, *kind, *sampleRate, *channels);
+    return 0;
+}
+
+int CMuxer::CheckAacConfig(const uint8_t* config, int size) {
+    const std::span<const uint8_t> asked(config, size_t(std::max(size, 0)));
+    if (!m_clock.audioStarted) {
+        for (const auto& first : kFirstConfigs)
+            if (std::ranges::equal(asked, first)) return 0;
+        Log("[Warning] muxer -- %d first aac config unknown\n", m_instance);
+        return -1;
+    }
+    if (std::ranges::equal(asked, m_formats.Audio().Config())) return 0;
+    if (m_otherConfigs++ % 300 == 0)
+        Log("[Info] muxer -- %d diff aac config count %u\n", m_instance, m_otherConfigs);
+    return -1;
+}
+
+}  // namespace AVE

@@ -1,0 +1,308 @@
+#include "engine/record/record.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <vector>
+
+#include "engine/codec/aac_config.h"
+#include "engine/framework/log.h"
+#include "engine/framework/tick_ms.h"
+#include "engine/record/metadata_file.h"
+#include "engine/record/record_names.h"
+#include "engine/record/silent_audio.h"
+#include "engine/video/nal_units.h"
+
+namespace AVE {
+namespace {
+
+constexpr int64_t kMs = 10000;
+constexpr int kStatusMs = 10000;
+
+// Segments may end this much early.
+constexpr float kVideoSlack = 0.5f;
+constexpr float kAudioSlack = 0.1f;
+
+bool IsMpegTs(MuxType type) { return type == MuxType::MpegTs || type == MuxType::Hls; }
+
+// MPEG-TS has start codes where other containers have lengths; both are 4 bytes.
+void ToStartCodes(MediaFrame& frame) {
+    uint8_t* payload = frame.planes[0].data;
+    for (std::span<uint8_t> nalu : WritableNalUnits(payload, size_t(frame.planes[0].length)))
+        WriteU32(nalu.data() - 4, 1);
+}
+
+}  // namespace
+
+CRecord::CRecord(RecordSettings settings, const Shared& shared)
+    : m_settings(std::move(settings)),
+      m_shared(shared),
+      m_main(m_settings, shared.sinks,
+             m_settings.separateAudio == SeparateAudio::No ? CRecordOutput::Part::Whole
+                                                           : CRecordOutput::Part::Video,
+             shared.counters.bytes),
+      m_separateAudio(m_settings, shared.sinks, CRecordOutput::Part::Audio, shared.counters.bytes),
+      m_gate(m_settings.instance, shared.avc),
+      m_mainType(m_settings.type),
+      m_statusMs(GetTickMs()) {}
+
+bool CRecord::Open() {
+    if (!HasSeparateAudio()) return m_main.OpenGivenPath();
+    const std::string directory = SplitRecordPath(m_settings.path).directory;
+    if (access(directory.empty() ? "." : directory.c_str(), W_OK) == 0) return true;
+    LogError("[ERROR] Muxer -- %d open directory failed:%s, reason:%d\n", m_settings.instance,
+             directory.c_str(), errno);
+    m_failure = RecordEvent::OpenFailed;
+    return false;
+}
+
+std::optional<RecordEvent> CRecord::Failure() const {
+    if (m_failure) return m_failure;
+    return m_main.Failure() ? m_main.Failure() : m_separateAudio.Failure();
+}
+
+void CRecord::Begin(int64_t ts, bool isVideo) {
+    m_shared.clock.firstWallMs = MonotonicMs();
+    m_shared.clock.firstIsVideo = isVideo;
+    m_shared.clock.firstTs = ts;
+}
+
+void CRecord::WriteVideo(Ref<CRefDataBuffer> frame) {
+    if (!(m_settings.streams & kStreamVideo) || Failure()) return;
+    if ((frame->flags & kFrameSideInfo) && !m_settings.writeSideInfo) return;
+    LogStatus();
+    const bool wasWaiting = !m_gate.IsOpen();
+    if (!m_gate.Accept(*frame)) return;
+    if (wasWaiting) BeginVideo(*frame);
+
+    const bool key = frame->flags & kFrameKey;
+    const int64_t ts = frame->dts;
+    const VideoTrack track = key ? m_gate.Track({}) : VideoTrack{};
+    if (key && m_main.Container() &&
+        (m_main.IsSegmentFull(ts, kVideoSlack) || m_main.Container()->VideoCodec() != track.codec))
+        m_main.Rotate(ts);
+    if (!m_main.Container() && !OpenMain(ts)) return;
+    if (key) m_main.Container()->UpdateVideo(track);
+    if (IsMpegTs(m_mainType)) ToStartCodes(*frame);
+
+    if (m_firstVideoTs < 0) Log("[Info] Muxer -- %d first video out\n", m_settings.instance);
+    if (m_firstVideoTs < 0) m_firstVideoTs = ts;
+    m_lastVideoTs = std::max(m_lastVideoTs, ts);
+    const int64_t begin = m_shared.clock.firstTs;
+    const int64_t pts = frame->pts != 0 ? frame->pts : ts;
+    m_shared.counters.timeMs =
+        std::max(m_shared.counters.timeMs.load(), uint32_t(std::max<int64_t>(ts - begin, 0) / kMs));
+    m_videoFrames += m_main.Container()->WriteVideo(std::move(frame), ts - begin, pts - begin);
+}
+
+// The first picture: audio that waited for it goes out before it, into a container that already
+// knows the picture's parameter sets.
+void CRecord::BeginVideo(const MediaFrame& firstFrame) {
+    const auto held = m_shared.heldAudio.Take();
+    if (!held.empty())
+        Log("[Info] Muxer -- %d pre audio count %d\n", m_settings.instance, int(held.size()));
+    if (m_shared.clock.firstTs == RecordClock::kUnset) {
+        const int64_t first = held.empty() ? firstFrame.dts : std::min(firstFrame.dts, held[0]->dts);
+        Begin(first, held.empty());
+    }
+    m_shared.clock.waitsForVideo = false;
+    for (const auto& frame : held) WriteAudio(frame);
+}
+
+void CRecord::WriteAudio(Ref<CRefDataBuffer> frame) {
+    if (!(m_settings.streams & kStreamAudio) || Failure()) return;
+    LogStatus();
+    const bool isFirst = !m_shared.clock.audioStarted;
+    if (isFirst || frame->flags & kFrameFormat) BeginAudio(*frame);
+
+    const int64_t ts = frame->dts;
+    if (m_shared.clock.firstTs == RecordClock::kUnset) Begin(ts, false);
+    // What belongs before the first picture would pile up at its time.
+    if (ts + int64_t(std::max(m_audioFrameMs, 1.0) * kMs) < m_shared.clock.firstTs) return;
+    if (!KeepsTime(ts, isFirst)) return;
+    WriteAudioPacket({frame->planes[0].data, size_t(frame->planes[0].length)}, ts);
+}
+
+void CRecord::BeginAudio(const MediaFrame& frame) {
+    m_audio.format = frame.format;
+    m_audio.lowComplexity = IsLowComplexityAac(frame.format);
+    m_audio.bitrate = m_settings.audioBitrate;
+    m_audio.arrived = true;
+    m_audioFrameMs = AudioFrameMs(frame.format);
+    if (m_shared.clock.audioStarted.exchange(true)) return;
+
+    // More audio than can be held came before the first picture: it is written without one.
+    const auto held = m_shared.heldAudio.Take();
+    if (held.empty()) return;
+    Log("[Info] Muxer -- %d pre audio count %d\n", m_settings.instance, int(held.size()));
+    m_audioTs = held[0]->dts;
+    for (const auto& heldFrame : held) WriteAudio(heldFrame);
+}
+
+// Fills a gap before the frame; false for a frame whose time has already been filled.
+bool CRecord::KeepsTime(int64_t ts, bool isFirst) {
+    if (m_audioFrameMs > 1) {
+        if (isFirst && m_audioFrames == 0) m_audioTs = ts;
+        if (ts < m_audioTs) return false;
+        const int64_t gap = ts - m_audioTs;
+        if (m_settings.fillSilence && gap > int64_t(2 * m_audioFrameMs * kMs)) FillSilence(gap / kMs);
+        m_audioTs = ts;
+    }
+    m_shared.counters.lastAudioWallMs = MonotonicMs();
+    return true;
+}
+
+void CRecord::FillSilence(int64_t gapMs) {
+    if (!m_audio.arrived || m_audioFrameMs <= 1 || Failure()) return;
+    std::vector<uint8_t> frame = SilentFrame(m_audio.format, m_audio.bitrate);
+    if (frame.empty()) return;
+    frame.insert(frame.begin(), kAdtsHeaderSize, 0);
+    const std::span<uint8_t> raw = std::span(frame).subspan(kAdtsHeaderSize);
+    for (int n = 1; n * m_audioFrameMs <= double(gapMs); ++n) {
+        if (!WriteAudioPacket(raw, m_audioTs + int64_t(n * m_audioFrameMs * kMs))) return;
+    }
+    m_audioTs += gapMs * kMs;
+    Log("[INFO] Muxer -- %d audio fill silence %d ms\n", m_settings.instance, int(gapMs));
+}
+
+// `raw` has room for an ADTS header in front.
+bool CRecord::WriteAudioPacket(std::span<uint8_t> raw, int64_t ts) {
+    CRecordOutput& output = AudioOutput();
+    if (output.IsSegmentFull(ts, kAudioSlack)) output.Rotate(ts);
+    if (output.Container() && !output.Container()->UpdateAudio(m_audio)) output.Rotate(ts);
+    if (!output.Container() && !(HasSeparateAudio() ? OpenSeparateAudio(ts) : OpenMain(ts)))
+        return false;
+
+    if (IsMpegTs(HasSeparateAudio() ? m_settings.type : m_mainType) &&
+        m_audio.format.codec == kCodecAac) {
+        Mpeg4AudioConfig config;
+        uint8_t* header = raw.data() - kAdtsHeaderSize;
+        if (ParseAudioSpecificConfig(&config, m_audio.format.config, m_audio.format.configLength,
+                                     true) != 0 ||
+            WriteAdtsHeader(config, int(raw.size()), header) == 0)
+            return true;  // this frame can't be told apart in the stream
+        raw = {header, raw.size() + kAdtsHeaderSize};
+    }
+    if (m_firstAudioTs < 0) m_firstAudioTs = ts;
+    m_lastAudioTs = std::max(m_lastAudioTs, ts);
+    const int64_t sinceBegin = std::max<int64_t>(ts - m_shared.clock.firstTs, 0);
+    m_shared.counters.timeMs =
+        std::max(m_shared.counters.timeMs.load(), uint32_t(sinceBegin / kMs));
+    m_audioFrames += output.Container()->WriteAudio(raw, sinceBegin);
+    return true;
+}
+
+bool CRecord::OpenMain(int64_t ts) {
+    const bool hasVideo = m_settings.streams & kStreamVideo;
+    const bool hasAudio = m_settings.streams & kStreamAudio && !HasSeparateAudio();
+    VideoTrack video;
+    m_mainType = m_settings.type;
+    if (hasVideo) {
+        video = m_gate.Track(m_shared.formats.Video());
+        if (video.codec == kCodecVp8) m_mainType = MuxType::Matroska;
+        if (video.codec == kCodecH265Length && !IsMpegTs(m_settings.type))
+            m_mainType = MuxType::Mp4;
+        if (video.codec == kCodecVp8 && m_settings.type == MuxType::Hls) {
+            LogError("[ERROR] Muxer -- %d VP8 can't be recorded as HLS.\n", m_settings.instance);
+            m_failure = RecordEvent::ContainerFailed;
+            return false;
+        }
+    }
+    if (!m_main.OpenFileFor(m_mainType)) return false;
+    ReportBegin();
+    const AudioTrack audio = AudioForHeader();
+    return m_main.Begin(m_mainType, ts, hasVideo ? &video : nullptr, hasAudio ? &audio : nullptr);
+}
+
+bool CRecord::OpenSeparateAudio(int64_t ts) {
+    const MuxType type = IsMpegTs(m_settings.type)                       ? m_settings.type
+                         : m_settings.separateAudio == SeparateAudio::Mp3 ? MuxType::Mp3
+                                                                          : MuxType::Aac;
+    if (!m_separateAudio.OpenFileFor(type)) return false;
+    ReportBegin();
+    return m_separateAudio.Begin(type, ts, nullptr, &m_audio);
+}
+
+// Audio that has not come yet has to be announced by the best guess.
+AudioTrack CRecord::AudioForHeader() const {
+    if (m_audio.arrived) return m_audio;
+    AudioTrack audio;
+    audio.bitrate = m_settings.audioBitrate;
+    audio.format = m_shared.formats.Audio();
+    const bool known = audio.format.codec == kCodecAac || audio.format.codec == kCodecMp3;
+    if (!known || audio.format.sampleRate <= 0 || audio.format.channels <= 0)
+        audio.format.SetAudio(kCodecAac, 44100, 2, 1024);
+    return audio;
+}
+
+void CRecord::ReportBegin() {
+    if (m_begun) return;
+    m_begun = true;
+    if (m_shared.sinks.event) 
+        m_shared.sinks.event(m_settings.instance, RecordEvent::Begun, m_settings.path);
+}
+
+void CRecord::Close() {
+    if (m_settings.writeMetadata) WriteMetadata();
+    const int64_t end = std::max(m_lastAudioTs, m_lastVideoTs);
+    m_main.End(end);
+    m_separateAudio.End(end);
+    if (m_lastVideoTs >= 0)
+        Log("[INFO] Muxer -- %d Video Source Record %lld ms\n", m_settings.instance,
+            static_cast<long long>((m_lastVideoTs - m_shared.clock.firstTs) / kMs));
+}
+
+void CRecord::LogStatus() {
+    const uint32_t now = GetTickMs();
+    const int32_t elapsed = ElapsedMs(m_statusMs, now);
+    if (elapsed < kStatusMs) return;
+    const double seconds = elapsed / 1000.0;
+    const int64_t begin = m_shared.clock.firstTs;
+    const auto duration = [&](int64_t first, int64_t last) {
+        return last < 0 ? 0 : int((last - (HasSeparateAudio() ? first : begin)) / kMs);
+    };
+    Log("[INFO] muxer -- status instance %d vframe %u, aframe %u, vduration %d, aduration %d, "
+        "vfps %.2f, afps %.2f\n",
+        m_settings.instance, m_videoFrames, m_audioFrames, duration(m_firstVideoTs, m_lastVideoTs),
+        duration(m_firstAudioTs, m_lastAudioTs), (m_videoFrames - m_statusVideoFrames) / seconds,
+        (m_audioFrames - m_statusAudioFrames) / seconds);
+    m_statusMs = now;
+    m_statusVideoFrames = m_videoFrames;
+    m_statusAudioFrames = m_audioFrames;
+}
+
+void CRecord::WriteMetadata() const {
+    RecordMetadata metadata;
+    metadata.container = m_mainType;
+    if (HasSeparateAudio()) {
+        metadata.videoPath = m_main.LastPath();
+        metadata.audioPath = m_separateAudio.LastPath();
+    } else {
+        metadata.path = m_settings.path;
+    }
+    metadata.fragmented = m_settings.seconds >= 1;
+    metadata.audioCodec = m_audio.format.codec == kCodecMp3 ? "MP3"
+                          : m_audio.lowComplexity           ? "AAC-LC"
+                                                            : "HE-AAC";
+    const int64_t begin = m_shared.clock.firstTs;
+    if (m_lastVideoTs > begin || (HasSeparateAudio() && m_lastVideoTs >= 0))
+        metadata.videoMs = uint32_t((m_lastVideoTs - (HasSeparateAudio() ? m_firstVideoTs : begin)) / kMs);
+    if (m_lastAudioTs >= 0) {
+        const auto byTime = uint32_t((m_lastAudioTs - m_firstAudioTs) / kMs);
+        const auto byFrames = uint32_t(m_audioFrames * m_audioFrameMs);
+        Log("[Info] muxer -- %d audio duration ts %u, frame %u\n", m_settings.instance, byTime,
+            byFrames);
+        const bool audioAlone = HasSeparateAudio() || m_settings.type == MuxType::Mp3 ||
+                                m_settings.type == MuxType::Aac;
+        metadata.audioMs = audioAlone && m_audioFrameMs > 1 ? byFrames : byTime;
+    }
+    metadata.sizeChanged = m_gate.SizeChanges() >= 2;
+    metadata.maxWidth = m_gate.LargestWidth();
+    metadata.maxHeight = m_gate.LargestHeight();
+    const std::string name = MetadataFileName(m_settings.path);
+    if (!WriteMetadataFile(name, metadata))
+        LogError("[ERROR] Muxer -- %d write info file error:%s\n", m_settings.instance, name.c_str());
+}
+
+}  // namespace AVE

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "engine/record/held_audio.h"
+#include "engine/record/record_clock.h"
+#include "engine/record/record_output.h"
+#include "engine/record/stream_formats.h"
+#include "engine/record/video_gate.h"
+
+namespace AVE {
+
+// What other threads may know of a running record.
+struct RecordCounters {
+    std::atomic<uint64_t> bytes{0};
+    std::atomic<uint32_t> timeMs{0};
+    std::atomic<int64_t> lastAudioWallMs{0};  // monotonic; 0 before the first audio
+};
+
+// One running record: puts the frames of a stream, in the order in which they come, into its
+// files. Muxer's thread only, but for what the shared parts say.
+class CRecord {
+public:
+    // What the record shares with the producers' side; outlives it.
+    struct Shared {
+        const RecordSinks& sinks;
+        const CStreamFormats& formats;
+        RecordClock& clock;
+        CHeldAudio& heldAudio;
+        RecordCounters& counters;
+        CAvcConfig& avc;  // of the stream's newest key frame, across records
+    };
+
+    CRecord(RecordSettings settings, const Shared& shared);
+
+    // Makes sure that the files can be written. False: see Failure().
+    bool Open();
+    // Each frame lies in memory of its own, which the record may write, with room for an ADTS
+    // header in front of audio. Its format field is valid.
+    void WriteVideo(Ref<CRefDataBuffer> frame);
+    void WriteAudio(Ref<CRefDataBuffer> frame);
+    // Silence in place of audio that does not come.
+    void FillSilence(int64_t gapMs);
+    // Completes and closes the files.
+    void Close();
+
+    const std::string& Path() const { return m_settings.path; }
+    // After a failure the record takes nothing more and has to be closed.
+    std::optional<RecordEvent> Failure() const;
+
+private:
+    bool HasSeparateAudio() const { return m_settings.separateAudio != SeparateAudio::No; }
+    CRecordOutput& AudioOutput() { return HasSeparateAudio() ? m_separateAudio : m_main; }
+
+    void Begin(int64_t ts, bool isVideo);
+    void BeginVideo(const MediaFrame& firstFrame);
+    void BeginAudio(const MediaFrame& frame);
+    bool KeepsTime(int64_t ts, bool isFirst);
+    bool WriteAudioPacket(std::span<uint8_t> raw, int64_t ts);
+    bool OpenMain(int64_t ts);
+    bool OpenSeparateAudio(int64_t ts);
+    AudioTrack AudioForHeader() const;
+    void ReportBegin();
+    void LogStatus();
+    void WriteMetadata() const;
+
+    const RecordSettings m_settings;
+    const Shared m_shared;
+    CRecordOutput m_main;
+    CRecordOutput m_separateAudio;
+    CVideoGate m_gate;
+    std::optional<RecordEvent> m_failure;
+    bool m_begun = false;
+
+    AudioTrack m_audio;
+    double m_audioFrameMs = 0;
+    int64_t m_audioTs = 0;  // up to here the audio line is written
+
+    int64_t m_firstVideoTs = -1;
+    int64_t m_lastVideoTs = -1;
+    int64_t m_firstAudioTs = -1;
+    int64_t m_lastAudioTs = -1;
+    uint32_t m_videoFrames = 0;
+    uint32_t m_audioFrames = 0;
+    MuxType m_mainType;
+
+    uint32_t m_statusMs;
+    uint32_t m_statusVideoFrames = 0;
+    uint32_t m_statusAudioFrames = 0;
+};
+
+}  // namespace AVE

@@ -1,0 +1,36 @@
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+
+namespace AVE {
+
+inline int64_t MonotonicMs() {
+    using namespace std::chrono;
+    return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
+}
+
+// Where the running record stands in time. Written by the muxer's thread, read by the producers,
+// for whom a value one frame old is good enough.
+struct RecordClock {
+    static constexpr int64_t kUnset = INT64_MAX;
+
+    std::atomic<uint32_t> record{0};         // counts the records
+    std::atomic<int64_t> firstTs{kUnset};    // stream time (100 ns) at the record's begin
+    std::atomic<int64_t> firstWallMs{0};     // monotonic time when that was known
+    std::atomic<bool> firstIsVideo{false};   // firstTs came from a video frame
+    std::atomic<bool> waitsForVideo{true};   // no key frame accepted yet
+    std::atomic<bool> audioStarted{false};
+
+    void Restart() {
+        firstTs = kUnset;
+        firstWallMs = 0;
+        firstIsVideo = false;
+        waitsForVideo = true;
+        audioStarted = false;
+        ++record;
+    }
+};
+
+}  // namespace AVE

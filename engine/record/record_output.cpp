@@ -1,0 +1,167 @@
+#include "engine/record/record_output.h"
+
+#include <cerrno>
+#include <chrono>
+
+#include "engine/framework/log.h"
+#include "engine/record/record_names.h"
+
+namespace AVE {
+namespace {
+
+constexpr int64_t kSecond = 10000000;
+constexpr int kSeparateAudioCache = CRecordFile::kMinCache;
+
+const char* Extension(MuxType type) {
+    switch (type) {
+        case MuxType::Flv:
+            return "flv";
+        case MuxType::Mp4:
+            return "mp4";
+        case MuxType::Mp3:
+            return "mp3";
+        case MuxType::Aac:
+            return "aac";
+        case MuxType::Matroska:
+            return "mkv";
+        case MuxType::MpegTs:
+        case MuxType::Hls:
+            break;
+    }
+    return "ts";
+}
+
+}  // namespace
+
+CRecordOutput::CRecordOutput(const RecordSettings& settings, const RecordSinks& sinks, Part part,
+                             std::atomic<uint64_t>& bytes)
+    : m_settings(settings), m_sinks(sinks), m_part(part), m_bytes(bytes) {}
+
+bool CRecordOutput::OpenGivenPath() {
+    return m_settings.type == MuxType::Hls ? OpenPlaylist(m_settings.path)
+                                           : OpenFile(m_settings.path);
+}
+
+bool CRecordOutput::OpenFile(const std::string& path) {
+    const int cache = m_part == Part::Audio ? kSeparateAudioCache : m_settings.cacheLimit;
+    auto file = std::make_unique<CRecordFile>(m_settings.instance, cache, m_bytes);
+    if (m_settings.toSink) {
+        file->OpenSink(m_sinks);
+    } else if (!file->Open(path)) {
+        LogError("[ERROR] Muxer -- %d open file failed:%s, reason:%d\n", m_settings.instance,
+                 path.c_str(), errno);
+        Fail(RecordEvent::OpenFailed);
+        return false;
+    }
+    m_file = std::move(file);
+    m_lastPath = path;
+    return true;
+}
+
+bool CRecordOutput::OpenPlaylist(const std::string& path) {
+    if (m_playlist.Open(path, m_settings.seconds)) return true;
+    LogError("[ERROR] Muxer -- %d open file failed:%s, reason:%d\n", m_settings.instance,
+             path.c_str(), errno);
+    Fail(RecordEvent::OpenFailed);
+    return false;
+}
+
+// Of the segment or file to be opened now:
+//     whole record         /rec/live_TIME.mp4      /rec/live_TIME_N.ts
+//     video alone          /rec/live_V_TIME.mp4    /rec/live_V_PLAYLISTTIME_TIME_N.ts
+std::string CRecordOutput::NextName(const std::string& extension) {
+    const RecordName name = SplitRecordPath(m_settings.path);
+    const std::string time = FileTimeText(std::chrono::system_clock::now());
+    std::string path = name.directory + name.stem + "_";
+    if (m_part != Part::Whole) path += m_part == Part::Video ? "V_" : "A_";
+    if (m_settings.type != MuxType::Hls) return path + time + "." + extension;
+    if (m_part != Part::Whole) path += m_playlistTime + "_";
+    return path + time + "_" + std::to_string(m_segments++) + ".ts";
+}
+
+bool CRecordOutput::OpenFileFor(MuxType type) {
+    if (m_file) return true;
+    if (m_settings.type == MuxType::Hls && !m_playlist.IsOpen()) {
+        const RecordName name = SplitRecordPath(m_settings.path);
+        m_playlistTime = FileTimeText(std::chrono::system_clock::now());
+        const std::string path = name.directory + name.stem +
+                                 (m_part == Part::Video ? "_V_" : "_A_") + m_playlistTime + ".m3u8";
+        if (!OpenPlaylist(path)) return false;
+        Announce(path, 0, 0);
+    }
+    if (!OpenFile(m_settings.toSink ? m_settings.path : NextName(Extension(type)))) return false;
+    if (m_settings.type != MuxType::Hls && m_part != Part::Whole) {
+        Log("[INFO] Muxer -- %d create file %s\n", m_settings.instance, m_lastPath.c_str());
+        Announce(m_lastPath, 0, 0);
+    } else {
+        m_announceEnd = true;
+    }
+    return true;
+}
+
+bool CRecordOutput::Begin(MuxType type, int64_t ts, const VideoTrack* video,
+                          const AudioTrack* audio) {
+    m_fileBegin = ts;
+    Log("[Info] Muxer -- %d open segment [%s], ts %lld\n", m_settings.instance, m_lastPath.c_str(),
+        static_cast<long long>(ts));
+    auto container = std::make_unique<CContainer>(m_settings.instance, type, *m_file);
+    switch (container->Open(video, audio, m_settings.seconds)) {
+        case CContainer::OpenResult::Ok:
+            m_container = std::move(container);
+            return true;
+        case CContainer::OpenResult::ContainerFailed:
+            Fail(RecordEvent::ContainerFailed);
+            return false;
+        case CContainer::OpenResult::HeaderFailed:
+            break;
+    }
+    // A full disk shows here, too.
+    Fail(m_file->Failure().value_or(RecordEvent::HeaderFailed));
+    return false;
+}
+
+bool CRecordOutput::IsSegmentFull(int64_t ts, float slackSeconds) const {
+    return m_settings.type == MuxType::Hls && m_container &&
+           float(ts - m_fileBegin) > (float(m_settings.seconds) - slackSeconds) * float(kSecond);
+}
+
+void CRecordOutput::CloseFile(int64_t ts, bool announce) {
+    const bool hasContent = m_container != nullptr;
+    m_container.reset();  // writes its end
+    if (m_file) {
+        m_file->Close();
+        if (const auto failure = m_file->Failure()) Fail(*failure);
+        m_file.reset();
+    }
+    if (!hasContent) return;
+    // Only now: whoever follows the playlist reads whole segments.
+    if (!m_playlist.AddSegment(m_lastPath, double(ts - m_fileBegin) / kSecond))
+        Fail(errno == ENOSPC ? RecordEvent::DiskFull : RecordEvent::WriteFailed);
+    Log("[Info] Muxer -- %d close segment [%s], [%d, %d]\n", m_settings.instance,
+        m_lastPath.c_str(), int(m_fileBegin / 10000), int(ts / 10000));
+    if (announce) Announce(m_lastPath, m_fileBegin, ts);
+    m_announceEnd = false;
+}
+
+void CRecordOutput::End(int64_t ts) {
+    CloseFile(ts, m_announceEnd);
+    if (!m_playlist.Close())
+        Fail(errno == ENOSPC ? RecordEvent::DiskFull : RecordEvent::WriteFailed);
+}
+
+void CRecordOutput::Announce(const std::string& path, int64_t begin, int64_t end) const {
+    if (!m_sinks.path) return;
+    const int kind = m_part == Part::Whole ? m_settings.streams : m_part == Part::Video ? 2 : 1;
+    m_sinks.path(m_settings.instance, path, kind, uint32_t(begin / 10000), uint32_t(end / 10000));
+}
+
+std::optional<RecordEvent> CRecordOutput::Failure() const {
+    if (m_failure || !m_file) return m_failure;
+    return m_file->Failure();
+}
+
+void CRecordOutput::Fail(RecordEvent event) {
+    if (!m_failure) m_failure = event;
+}
+
+}  // namespace AVE

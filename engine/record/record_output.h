@@ -1,0 +1,88 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+
+#include "engine/record/container.h"
+#include "engine/record/hls_playlist.h"
+#include "engine/record/record_file.h"
+#include "engine/record/record_types.h"
+
+namespace AVE {
+
+// What a record was started with.
+struct RecordSettings {
+    int instance = 0;
+    std::string path;
+    uint8_t streams = kStreamBoth;
+    MuxType type = MuxType::Flv;
+    int seconds = 0;  // of an HLS segment or MP4 fragment; 0: one piece
+    SeparateAudio separateAudio = SeparateAudio::No;
+    bool toSink = false;
+    int cacheLimit = CRecordFile::kMaxCache;
+    uint32_t audioBitrate = 0;
+    bool writeMetadata = false;
+    bool writeSideInfo = true;
+    bool fillSilence = true;
+};
+
+// The files that one part of a record fills one after the other: the whole record, or its video
+// or audio alone. There is more than one file when the record is segmented, or when a stream
+// changes so that its container can't go on. Muxer's thread only. Times are stream times.
+class CRecordOutput {
+public:
+    enum class Part { Whole, Video, Audio };
+
+    // The references outlive the output.
+    CRecordOutput(const RecordSettings& settings, const RecordSinks& sinks, Part part,
+                  std::atomic<uint64_t>& bytes);
+
+    // Takes the record's own path for its first file or its playlist. False: can't be opened.
+    bool OpenGivenPath();
+
+    // A file for the next container: one with a name of its own, unless the given one is unused.
+    bool OpenFileFor(MuxType type);
+    // Begins the container in that file. Null tracks are left out.
+    bool Begin(MuxType type, int64_t ts, const VideoTrack* video, const AudioTrack* audio);
+    // After a false of these, Failure() tells why.
+
+    // Null between two files.
+    CContainer* Container() { return m_container.get(); }
+    // A segment is as long as it should be, give or take `slackSeconds`.
+    bool IsSegmentFull(int64_t ts, float slackSeconds) const;
+    // Ends the file; the next frame begins another.
+    void Rotate(int64_t ts) { CloseFile(ts, true); }
+    // Ends the last file and the playlist.
+    void End(int64_t ts);
+
+    // The path of the newest file.
+    const std::string& LastPath() const { return m_lastPath; }
+    std::optional<RecordEvent> Failure() const;
+
+private:
+    bool OpenFile(const std::string& path);
+    bool OpenPlaylist(const std::string& path);
+    void CloseFile(int64_t ts, bool announce);
+    void Announce(const std::string& path, int64_t begin, int64_t end) const;
+    void Fail(RecordEvent event);
+    std::string NextName(const std::string& extension);
+
+    const RecordSettings& m_settings;
+    const RecordSinks& m_sinks;
+    const Part m_part;
+    std::atomic<uint64_t>& m_bytes;
+    std::unique_ptr<CRecordFile> m_file;
+    std::unique_ptr<CContainer> m_container;  // writes into m_file
+    CHlsPlaylist m_playlist;
+    std::string m_playlistTime;
+    std::string m_lastPath;
+    int m_segments = 0;
+    int64_t m_fileBegin = 0;
+    bool m_announceEnd = false;
+    std::optional<RecordEvent> m_failure;
+};
+
+}  // namespace AVE

@@ -1,0 +1,175 @@
+#include "engine/record/recorder.h"
+
+#include "engine/framework/engine_config.h"
+#include "engine/framework/log.h"
+#include "engine/framework/tick_ms.h"
+
+namespace AVE {
+namespace {
+
+constexpr int64_t kMs = 10000;
+constexpr int64_t kSecond = 1000 * kMs;
+constexpr int kFirstVideoWaitMs = 1500;
+constexpr int kVideoWaitMs = 1000;
+constexpr uint32_t kLogEvery = 20;
+
+}  // namespace
+
+CRecorder::CRecorder() : CModuleBase("CRecorder") {
+    const CEngineConfig& config = GetEngineConfig();
+    if (const int limit = config.GetInt("muxer_write_limit", 0)) m_muxer.SetBufferLimit(limit);
+    m_muxer.SetMediaSide(config.GetBool("record_media_side_info", true));
+    m_muxer.Sinks().event = [this](int, RecordEvent event, const std::string& path) {
+        OnMuxerEvent(event, path);
+    };
+}
+
+// Before the members go that the muxer's events use.
+CRecorder::~CRecorder() { m_muxer.Stop(); }
+
+void CRecorder::SetIndex(int index) {
+    m_index = index;
+    m_muxer.SetInstance(index);
+    m_sideInfo.SetChannelIndex(index);
+}
+
+int CRecorder::StartRecord(const char* path, const Options& options) {
+    m_recording = true;
+    m_muxer.SetOutType(options.outputMode);
+    m_muxer.SetAudioBitrate(options.audioBitrate);
+    m_dropMuted = m_index != -1 && options.streams == kStreamAudio &&
+                  GetEngineConfig().GetBool("record_drop_mute_audio", false);
+    m_muxer.SetSilenceFilling(!m_dropMuted);
+    {
+        std::lock_guard lock(m_mutex);
+        m_sideInfo.SetMediaSideFlags(true, false, 1, CMediaSideInfoSender::kInVideoFrame);
+        m_inserted = 0;
+    }
+    return m_muxer.Start(options.streams, int(options.container), path, options.seconds,
+                         options.separateAudio);
+}
+
+int CRecorder::StopRecord() {
+    m_recording = false;
+    m_muxer.Stop();
+    std::lock_guard lock(m_mutex);
+    m_hadVideo = false;
+    m_videoAbsent = false;
+    m_lastVideoMs = GetTickMs();
+    return 0;
+}
+
+int CRecorder::Uninit() {
+    m_recording = false;
+    return m_muxer.Stop();
+}
+
+ModulePin CRecorder::GetInputPin(int index) {
+    if (index == 0)
+        return {Bind(this, &CRecorder::OnAudio), Bind(&m_muxer, &CMuxer::OnAudioFormat),
+                Bind(this, &CRecorder::OnCommand)};
+    if (index == 1)
+        return {Bind(this, &CRecorder::OnVideo), Bind(this, &CRecorder::OnVideoFormat), {}};
+    return {};
+}
+
+int CRecorder::OnCommand(const ModuleCommand& command) {
+    if (command.code == ModuleCommand::kMicrophoneOff) m_muted = true;
+    if (command.code == ModuleCommand::kMicrophoneOn) m_muted = false;
+    return 0;
+}
+
+void CRecorder::OnMuxerEvent(RecordEvent event, const std::string& path) {
+    if (event == RecordEvent::Accepted) return;
+    if (event == RecordEvent::Begun) {
+        if (onBegin) onBegin(path);
+        return;
+    }
+    if (onEnd) onEnd(path, event == RecordEvent::Ended ? 0 : int(event));
+}
+
+void CRecorder::PushSideInfo(const MediaFrame& frame) {
+    std::lock_guard lock(m_mutex);
+    m_sideInfo.SendMediaSideInfo(frame.planes[0].data, frame.planes[0].length, frame.format.codec);
+}
+
+int CRecorder::OnVideoFormat(const MediaFormat& format) {
+    std::lock_guard lock(m_mutex);
+    m_videoFormat = format;
+    m_carrierFormat = false;
+    return m_muxer.OnVideoFormat(format);
+}
+
+int CRecorder::OnVideo(MediaFrame& frame) {
+    std::lock_guard lock(m_mutex);
+    KeepRising(frame);
+    m_hadVideo = true;
+    m_videoAbsent = false;
+    m_lastVideoMs = GetTickMs();
+    if (m_carrierFormat) {
+        m_carrierFormat = false;
+        m_muxer.OnVideoFormat(m_videoFormat);
+    }
+    if (m_videoFormat.codec == kCodecVp8) m_sideInfo.ClearQueue();  // has no place for it
+    if (m_sideInfo.IsQueueEmpty()) return m_muxer.PushVideoFrame(frame);
+
+    if (m_inserted++ % kLogEvery == 0) Log("[Info] CRecorder -- side info %u\n", m_inserted);
+    const bool h265 = m_videoFormat.codec == kCodecH265Length;
+    return m_muxer.PushVideoFrame(m_sideInfo.InsertIntoFrame(frame, h265));
+}
+
+// Frames that go back in time follow the last one instead, at the pace of their own time line.
+void CRecorder::KeepRising(MediaFrame& frame) {
+    const int64_t in = frame.dts;
+    if (m_hadVideo && in < m_lastVideoTs) {
+        const int64_t pace = in - m_lastVideoIn;
+        frame.dts = m_lastVideoTs + (pace > 0 && pace < kSecond ? pace : kMs);
+        if (frame.pts != 0) frame.pts += frame.dts - in;
+        Log("[Info] CRecorder -- modify video ts: %lld->%lld\n", static_cast<long long>(in),
+            static_cast<long long>(frame.dts));
+    }
+    m_lastVideoIn = in;
+    m_lastVideoTs = frame.dts;
+}
+
+int CRecorder::OnAudio(MediaFrame& frame) {
+    if (m_muted && m_dropMuted) return 0;
+    const int64_t ts = frame.dts;
+    const int result = m_muxer.PushAudioFrame(frame);
+    SendSideInfoAlone(ts);
+    return result;
+}
+
+void CRecorder::SendSideInfoAlone(int64_t audioTs) {
+    std::lock_guard lock(m_mutex);
+    if (m_sideInfo.IsQueueEmpty()) return;
+    if (!m_videoAbsent) {
+        const int wait = m_hadVideo ? kVideoWaitMs : kFirstVideoWaitMs;
+        if (m_lastVideoMs != 0 && ElapsedMs(m_lastVideoMs, GetTickMs()) <= wait) return;
+        m_videoAbsent = true;
+    }
+    int64_t ts = audioTs;
+    if (m_hadVideo && ts < m_lastVideoTs) {
+        ts = m_lastVideoTs + kMs;
+        Log("[Info] CRecorder -- modify side info ts: %lld->%lld\n",
+            static_cast<long long>(audioTs), static_cast<long long>(ts));
+    }
+    m_lastVideoTs = ts;
+
+    const auto push = [this](MediaFrame& frame) {
+        if (m_sentAlone++ % kLogEvery == 0)
+            Log("[Info] CRecorder -- side info single %u\n", m_sentAlone);
+        return m_muxer.PushVideoFrame(frame);
+    };
+    const bool h265 = m_videoFormat.codec == kCodecH265Length;
+    // The carrier picture is H.264; in a record of another codec it would begin a new file.
+    if (!h265) {
+        m_sideInfo.SendSingleFrame(audioTs, push, [this](const MediaFormat& format) {
+            m_carrierFormat = m_videoFormat.codec != kCodecNone;
+            return m_muxer.OnVideoFormat(format);
+        });
+    }
+    m_sideInfo.OnTick(ts, h265, push, {});
+}
+
+}  // namespace AVE

@@ -1,0 +1,105 @@
+#include "engine/record/timestamp_repair.h"
+
+#include "engine/framework/log.h"
+
+namespace AVE {
+namespace {
+
+constexpr int64_t kMs = 10000;
+constexpr int64_t kSecond = 1000 * kMs;
+constexpr int64_t kSlackMs = 60000;       // how far media may run ahead of the wall clock
+constexpr int64_t kNormalLead = 2 * kSecond;  // by which one medium may begin before the other
+constexpr int64_t kVideoStep = 20 * kMs;
+constexpr int64_t kAudioStep = 10 * kMs;
+constexpr uint32_t kLogEvery = 200;
+
+using LL = long long;
+
+}  // namespace
+
+void CTimestampRepair::Enter(const RecordClock& clock) {
+    if (m_record == clock.record) return;
+    m_record = clock.record;
+    m_hasPrevious = false;
+    m_repairs = 0;
+}
+
+int64_t CTimestampRepair::Keep(int64_t in, int64_t out, int64_t nowMs) {
+    m_hasPrevious = true;
+    m_lastIn = in;
+    m_lastOut = out;
+    m_lastMs = nowMs;
+    return out;
+}
+
+int64_t CTimestampRepair::AfterPrevious(int64_t ts, bool mayRepeat, int64_t usualStep,
+                                        int64_t nowMs) {
+    const int64_t elapsedMs = nowMs - m_lastMs;
+    const bool back = ts < m_lastOut || (ts == m_lastOut && !mayRepeat);
+    if (!back && (ts - m_lastOut) / kMs <= kSlackMs + elapsedMs) return ts;
+    // A source that restarted needs this for every frame from now on.
+    if (m_repairs++ % kLogEvery == 0)
+        Log("[Warning] Muxer -- %d %s prev ts %lld, now %lld, interval %d\n", m_instance, m_medium,
+            LL{m_lastOut}, LL{ts}, int(elapsedMs));
+
+    // The new time line keeps its own pace where it has one.
+    int64_t step = ts - m_lastIn;
+    if (step <= 0 || step >= kSecond) step = elapsedMs * kMs;
+    if (step < kMs) step = usualStep;
+    return m_lastOut + step;
+}
+
+int64_t CVideoTimeRepair::Repair(int64_t ts, bool sideInfoOnly, const RecordClock& clock,
+                                 const HeldAudio& held, int64_t nowMs) {
+    Enter(clock);
+    const bool begun = clock.firstTs != RecordClock::kUnset;
+    int64_t out = ts;
+    if (clock.waitsForVideo) {
+        if (begun || held.count > 0) out = AgainstBegin(ts, clock, held, nowMs);
+    } else if (m_hasPrevious) {
+        // In a record that began with video, frames with equal times are left to the container.
+        out = AfterPrevious(ts, sideInfoOnly || clock.firstIsVideo, kVideoStep, nowMs);
+    }
+    return Keep(ts, out, nowMs);
+}
+
+int64_t CVideoTimeRepair::AgainstBegin(int64_t ts, const RecordClock& clock,
+                                       const HeldAudio& held, int64_t nowMs) const {
+    const int64_t begin = held.count > 0 ? held.oldestTs : clock.firstTs.load();
+    const int64_t sinceBegin = clock.firstWallMs != 0 ? nowMs - clock.firstWallMs : 0;
+    if (ts < begin && begin - ts <= kNormalLead) {
+        Log("[Info] Muxer -- %d first ts %lld, video ts %lld\n", m_instance, LL{begin}, LL{ts});
+        return ts;
+    }
+    if (ts >= begin && (ts - begin) / kMs <= kSlackMs + sinceBegin) return ts;
+    Log("[Warning] Muxer -- %d vid first ts %lld, video ts %lld, interval %d\n", m_instance,
+        LL{begin}, LL{ts}, int(sinceBegin));
+    const double heldMs = held.count * (held.frameMs > 1 ? held.frameMs : 40.0);
+    return begin + (sinceBegin != 0 ? sinceBegin : int64_t(heldMs)) * kMs;
+}
+
+int64_t CAudioTimeRepair::Repair(int64_t ts, double frameMs, const RecordClock& clock,
+                                 int64_t nowMs) {
+    Enter(clock);
+    int64_t out = ts;
+    if (clock.firstTs != RecordClock::kUnset && !clock.audioStarted)
+        out = AgainstBegin(ts, clock, nowMs);
+    else if (m_hasPrevious)
+        out = AfterPrevious(ts, true, frameMs > 1 ? int64_t(frameMs * kMs) : kAudioStep, nowMs);
+    return Keep(ts, out, nowMs);
+}
+
+int64_t CAudioTimeRepair::AgainstBegin(int64_t ts, const RecordClock& clock, int64_t nowMs) const {
+    const int64_t begin = clock.firstTs;
+    const int64_t sinceBegin = nowMs - clock.firstWallMs;
+    if (ts < begin && begin - ts <= kNormalLead) {
+        Log("[Info] Muxer -- %d first ts %lld, audio ts %lld\n", m_instance, LL{begin}, LL{ts});
+        return ts;
+    }
+    if (ts >= begin && (ts - begin) / kMs <= kSlackMs + sinceBegin) return ts;
+    Log("[Warning] Muxer -- %d aud first ts %lld,audio ts %lld, interval %d\n", m_instance,
+        LL{begin}, LL{ts}, int(sinceBegin));
+    return begin + sinceBegin * kMs;
+}
+
+}  // namespace AVE
