@@ -5,11 +5,11 @@
 
 #include <curl/curl.h>
 
-#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <map>
 #include <memory>
+#include <mutex>
 #include <string>
 
 #include "av/net/hook.h"

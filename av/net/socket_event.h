@@ -1,9 +1,8 @@
 // Watches one descriptor that somebody else opens and closes, on the current task's event table.
-// Created, used and destroyed on that task's thread; the callback may destroy it.
+// Created, used and destroyed on that task's thread, also from inside its own callback.
 #pragma once
 
 #include <functional>
-#include <memory>
 
 struct vumofe_table;
 
@@ -24,16 +23,14 @@ public:
     bool SelectEvent(int events);
 
 private:
-    struct Entry;
-    static void OnFEEvent(vumofe_table* table, int fd, int events, void* user);
-    static void ReleaseEntry(vumofe_table* table, int fd, void* user);
-    bool Register();
+    static void OnFEEvent(vumofe_table* table, int fd, int events, void* self);
+    static void OnUnregistered(vumofe_table* table, int fd, void* self);
 
     const int m_fd;
     const Callback m_callback;
     vumofe_table* const m_table;
     int m_wanted = 0;
-    std::shared_ptr<Entry> m_entry;  // the table's registration, null when there is none
+    bool m_registered = false;  // the table's entry for the descriptor is this object's
 };
 
 }  // namespace VUMO::BASE

@@ -1,0 +1,311 @@
+#include "av/net/http_center.h"
+
+#include <atomic>
+#include <mutex>
+
+#include "av/net/log_url.h"
+#include "av/net/socket_event.h"
+#include "base/fd_event.h"
+#include "base/ids.h"
+#include "base/log.h"
+#include "base/queue_runner.h"
+#include "base/time_util.h"
+
+namespace VUMO::BASE {
+namespace {
+
+constexpr char kTag[] = "HttpCenter";
+constexpr int kDefaultThreshold = 30;
+
+// The event table of "hc" has 64 places. Further transfers wait inside libcurl.
+constexpr long kMaxConnections = 60;
+
+std::atomic<CVumoHttpCenter*> g_center{nullptr};
+
+}  // namespace
+
+CVumoHttpCenter* GetHttpCenter() {
+    return g_center;
+}
+void SetHttpCenter(CVumoHttpCenter* center) {
+    g_center = center;
+}
+
+bool IsHttpClientError(int error) {
+    return error == kHttpBuilderRefused || (error > 0 && error < kHttpStatusError);
+}
+
+bool CVumoHttpCenter::IsNetworkError(int error) {
+    return error == CURLE_COULDNT_CONNECT || error == CURLE_OPERATION_TIMEDOUT ||
+           error == CURLE_SEND_ERROR || error == CURLE_RECV_ERROR;
+}
+
+CVumoHttpCenter::CVumoHttpCenter() : m_hc(MakeRef<CVUMOTaskIO>("hc", 10, 1)) {
+    // Never undone: the application may use libcurl as well.
+    static std::once_flag once;
+    std::call_once(once, [] { curl_global_init(CURL_GLOBAL_ALL); });
+    CreateMulti();
+}
+
+CVumoHttpCenter::~CVumoHttpCenter() {
+    // Everything posted before runs first; what comes after finds the centre closed.
+    PostToHc([this] {
+        m_closed = true;
+        m_sockets.clear();
+        for (const auto& [easy, request] : m_requests) curl_multi_remove_handle(m_multi, easy);
+        m_requests.clear();
+        curl_multi_cleanup(m_multi);
+        m_sockets.clear();
+    });
+    m_hc->Stop();
+}
+
+void CVumoHttpCenter::Init(CRefCount* scope, CVUMOTaskBase* task) {
+    {
+        std::lock_guard lock(m_ownerMutex);
+        if (scope) m_scope = CRefPtr<CRefCount>(scope);
+        if (task) m_task = CRefPtr<CVUMOTaskBase>(task);
+    }
+    if (!m_hc->IsRunning()) m_hc->Start();
+}
+
+void CVumoHttpCenter::PostToHc(std::function<void()> job) {
+    if (!m_hc->IsRunning()) m_hc->Start();
+    CVumoQueueRunner::PostTask(static_cast<CRefCount*>(nullptr), std::move(job), m_hc.get());
+}
+
+int CVumoHttpCenter::StartRequest(const HttpRequestBuilder& builder,
+                                  const HttpResponseHandler& response) {
+    const auto generate = SeqGenerator.Get();
+    const int seq = generate ? generate() : static_cast<int>(NextGlobalSeq());
+    if (!response) {
+        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
+                      "[CVumoHttpCenter::StartRequestInner] seq: %d, rsp is nullptr, will not "
+                      "launch req!",
+                      seq);
+        return 0;
+    }
+    RequestInfo request;
+    request.seq = seq;
+    request.builder = builder;
+    request.response = response;
+    StartTry(std::move(request));
+    return seq;
+}
+
+void CVumoHttpCenter::StartTry(RequestInfo request) {
+    CRefPtr<CRefCount> scope;
+    {
+        std::lock_guard lock(m_ownerMutex);
+        scope = m_scope;
+    }
+    if (!m_hc->IsRunning()) m_hc->Start();
+    CVumoQueueRunner::PostTask(
+        scope.get(),
+        [this, request = std::move(request)]() mutable { LaunchTry(std::move(request)); },
+        m_hc.get());
+}
+
+void CVumoHttpCenter::LaunchTry(RequestInfo request) {
+    if (m_closed) return;
+    request.client = std::make_shared<CVumoHttpClient>(m_forceNewConnection);
+    request.client->retryCount = request.retryCount;
+    request.client->lineIndex = request.lineIndex;
+    if (const auto report = StatisticsHandler.Get()) report(request.seq, "start_req", {}, {});
+
+    const bool ok = request.builder && request.builder(request.seq, request.client);
+    const std::string url = request.client->GetEffectiveUrl();
+    const auto threshold = FrequencyThresholdGetter.Get();
+    const bool controlled = m_frequency.ShouldControl(
+        url, threshold ? threshold() : kDefaultThreshold, GetCurrentTimeMs());
+    if (controlled || !ok) {
+        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
+                      "[CVumoHttpCenter::StartRequestInner] req result: %d, frequence controled: "
+                      "%d",
+                      ok, controlled);
+        Respond(request, nullptr, controlled ? kHttpFrequencyLimited : kHttpBuilderRefused);
+        return;
+    }
+
+    request.startMs = GetCurrentTimeMs();
+    CURL* easy = request.client->Handle();
+    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                  "[CVumoHttpCenter::StartRequestInner] handle: %p, started req: %d, retry count: "
+                  "%d, current running req count: %d, url: %s",
+                  easy, request.seq, request.retryCount, static_cast<int>(m_requests.size()) + 1,
+                  LogUrl(url).c_str());
+    m_requests[easy] = std::move(request);
+    curl_multi_add_handle(m_multi, easy);
+}
+
+void CVumoHttpCenter::Respond(const RequestInfo& request, std::shared_ptr<std::string> body,
+                              int error) {
+    CRefPtr<CRefCount> scope;
+    CRefPtr<CVUMOTaskBase> task;
+    {
+        std::lock_guard lock(m_ownerMutex);
+        scope = m_scope;
+        task = m_task;
+    }
+    auto deliver = [response = request.response, seq = request.seq, body = std::move(body), error,
+                    retryCount = request.retryCount] { response(seq, body, error, retryCount); };
+    if (!task) return deliver();
+    CVumoQueueRunner::PostTask(scope.get(), std::move(deliver), task.get());
+}
+
+void CVumoHttpCenter::CollectFinished() {
+    int left = 0;
+    while (CURLMsg* message = curl_multi_info_read(m_multi, &left)) {
+        if (message->msg != CURLMSG_DONE) continue;
+        CURL* easy = message->easy_handle;
+        const CURLcode result = message->data.result;
+        curl_multi_remove_handle(m_multi, easy);  // message is gone
+        auto found = m_requests.extract(easy);
+        if (!found) continue;
+        RequestInfo request = std::move(found.mapped());
+        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                      "[CVumoHttpCenter::CheckFinishedCallback] handle: %p, seq: %d, time "
+                      "consumed: %llu",
+                      easy, request.seq,
+                      static_cast<unsigned long long>(GetCurrentTimeMs() - request.startMs));
+        OnRequestFinished(result, std::move(request));
+    }
+    if (m_forceNewConnection && m_requests.empty()) CleanConnections();
+}
+
+void CVumoHttpCenter::OnRequestFinished(CURLcode result, RequestInfo request) {
+    const HttpClientPtr client = std::move(request.client);
+    client->CollectData(request.seq, StatisticsHandler.Get());
+    const std::string url = client->GetEffectiveUrl();
+    int error = result;
+
+    const auto retry = [&](int lineIndex) {
+        ++request.retryCount;
+        request.lineIndex = lineIndex;
+        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                      "[CVumoHttpCenter::OnRequestFinished] retry sending seq %d success, retry "
+                      "count: %d",
+                      request.seq, request.retryCount);
+        StartTry(std::move(request));
+    };
+
+    if (const auto decide = ErrorActionHandler.Get(); error != 0 && decide) {
+        const int tried = request.retryCount + 1;
+        const std::string ip = client->GetPrimaryIp();
+        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
+                      "[CVumoHttpCenter::OnRequestFinished], handle: %p, seq: %u, HTTP CLIENT "
+                      "ERROR: %d, has tried %d times, url: %s, ip: %s, port:%u",
+                      client->Handle(), request.seq, error, tried, LogUrl(url).c_str(), ip.c_str(),
+                      client->GetPort());
+        const HttpErrorAction action =
+            decide(url, ip, client->GetPort(), request.seq, error, tried);
+        if (action != HttpErrorAction::GiveUp && request.retryCount < kMaxRetries)
+            return retry(request.lineIndex + (action == HttpErrorAction::RetryNextLine ? 1 : 0));
+    }
+
+    const int status = static_cast<int>(client->GetResponseCode());
+    if (error == 0 && status != 200) {
+        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
+                      "[CVumoHttpCenter::OnRequestFinished], handle: %p, seq: %d, http rsp code: "
+                      "%d, url: %s",
+                      client->Handle(), request.seq, status, LogUrl(url).c_str());
+        error = kHttpStatusError | status;
+    }
+    if (const auto handle = ResponseHeaderHandler.Get()) handle(url, client->GetResponseHeader());
+    auto body = std::make_shared<std::string>(client->TakeResponseBody());
+    if (const auto check = ResponseCheckHandler.Get(); error == 0 && check)
+        if (check(request.seq, url, body) == 1 && request.retryCount < kMaxRetries)
+            return retry(request.lineIndex);
+    Respond(request, std::move(body), error);
+}
+
+void CVumoHttpCenter::SetNeedsCleanCacheConnections() {
+    PostToHc([this] {
+        if (m_closed) return;
+        if (m_requests.empty()) return CleanConnections();
+        if (m_forceNewConnection) return;
+        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                      "[CVumoHttpCenter::SetNeedsCleanCacheConnections] will FOURCE NEW CONNECTION "
+                      "for all new req!");
+        m_forceNewConnection = true;
+    });
+}
+
+void CVumoHttpCenter::CleanConnections() {
+    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                  "[CVumoHttpCenter::SetNeedsCleanCacheConnections] CLEANUP MULTI HANDLE %p.",
+                  m_multi);
+    const CURLMcode result = curl_multi_cleanup(m_multi);
+    if (result != CURLM_OK)
+        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
+                      "[CVumoHttpCenter::SetNeedsCleanCacheConnections] CLEANUP MULTI HANDLE "
+                      "FAILED %d",
+                      result);
+    m_sockets.clear();
+    CreateMulti();
+    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                  "[CVumoHttpCenter::SetNeedsCleanCacheConnections] new multi: %p", m_multi);
+    m_forceNewConnection = false;
+}
+
+void CVumoHttpCenter::CreateMulti() {
+    m_multi = curl_multi_init();
+    curl_multi_setopt(m_multi, CURLMOPT_SOCKETFUNCTION, CURLSocketCallback);
+    curl_multi_setopt(m_multi, CURLMOPT_SOCKETDATA, this);
+    curl_multi_setopt(m_multi, CURLMOPT_TIMERFUNCTION, CURLTimerCallback);
+    curl_multi_setopt(m_multi, CURLMOPT_TIMERDATA, this);
+    curl_multi_setopt(m_multi, CURLMOPT_PIPELINING, CURLPIPE_NOTHING);
+    curl_multi_setopt(m_multi, CURLMOPT_MAX_TOTAL_CONNECTIONS, kMaxConnections);
+}
+
+void CVumoHttpCenter::SocketAction(curl_socket_t socket, int flags) {
+    int running = 0;
+    curl_multi_socket_action(m_multi, socket, flags, &running);
+    CollectFinished();
+}
+
+int CVumoHttpCenter::CURLTimerCallback(CURLM*, long ms, void* user) {
+    static_cast<CVumoHttpCenter*>(user)->SetTransferTimer(ms);
+    return 0;
+}
+
+// Called by libcurl inside its own functions, which refuse further calls from here: even a time-out
+// of 0 has to wait for the thread's next pass.
+void CVumoHttpCenter::SetTransferTimer(long ms) {
+    const uint64_t round = ++m_timerRound;
+    if (ms < 0) return;
+    CVumoQueueRunner::PostDelayedTask(
+        static_cast<CRefCount*>(nullptr),
+        [this, round] {
+            if (round == m_timerRound && !m_closed) SocketAction(CURL_SOCKET_TIMEOUT, 0);
+        },
+        m_hc.get(), ms);
+}
+
+int CVumoHttpCenter::CURLSocketCallback(CURL* easy, curl_socket_t socket, int what, void* user,
+                                        void*) {
+    static constexpr const char* kActions[] = {"CURL_POLL_NONE", "CURL_POLL_IN", "CURL_POLL_OUT",
+                                               "CURL_POLL_INOUT", "CURL_POLL_REMOVE"};
+    vumolog_print(1, ESYSLOG_DEBUG, kTag, __LINE__,
+                  "[CVumoHttpCenter::CURLSocketCallback] handle: %p, socket: %d, action: %s", easy,
+                  socket, what >= 0 && what <= CURL_POLL_REMOVE ? kActions[what] : "UNKOWN");
+    auto* self = static_cast<CVumoHttpCenter*>(user);
+    if (what == CURL_POLL_NONE) return 0;
+    if (what == CURL_POLL_REMOVE) {
+        self->m_sockets.erase(socket);
+        return 0;
+    }
+    auto& event = self->m_sockets[socket];
+    if (!event) {
+        event = std::make_unique<CVumoSocketEvent>(socket, [self](int fd, int events) {
+            self->SocketAction(fd, (events & VUMOFE_READ ? CURL_CSELECT_IN : 0) |
+                                       (events & VUMOFE_WRITE ? CURL_CSELECT_OUT : 0) |
+                                       (events & VUMOFE_ERROR ? CURL_CSELECT_ERR : 0));
+        });
+    }
+    event->SelectEvent((what & CURL_POLL_IN ? VUMOFE_READ : 0) |
+                       (what & CURL_POLL_OUT ? VUMOFE_WRITE : 0));
+    return 0;
+}
+
+}  // namespace VUMO::BASE

@@ -1,0 +1,319 @@
+#include "av/net/http_client.h"
+
+#include <charconv>
+
+#include "av/net/ca_bundle.h"
+#include "av/net/log_url.h"
+#include "av/net/service_request.h"
+#include "av/net/tls_context.h"
+#include "av/settings/av_context.h"
+#include "av/settings/setting.h"
+#include "base/log.h"
+#include "base/system.h"
+#include "base/url.h"
+
+namespace VUMO::BASE {
+namespace {
+
+constexpr char kTag[] = "HttpClient";
+
+// libcurl's info texts name whole URLs.
+std::string_view WithoutQuery(std::string_view text) {
+    const size_t scheme = text.find("://");
+    return scheme == std::string_view::npos ? text : text.substr(0, text.find('?', scheme));
+}
+
+CURLcode OnTlsContext(CURL*, void* tlsContext, void*) {
+    SSL_CTX* context = static_cast<SSL_CTX*>(tlsContext);
+    const int64_t begin = vumo_steady_ms();
+    std::string pem;
+    int count = 0;
+    if (const auto load = RootCertLoader.Get(); load && load(pem)) {
+        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                      "[CVumoHttpClient::CURLSSLCtxCallback] use pem from config file");
+        count = SetTrustedCerts(context, pem);
+    }
+    if (count == 0) {
+        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                      "[CVumoHttpClient::CURLSSLCtxCallback] use default pem");
+        const bool serviceOnly = VUMO::AV::GetSetting().IsDefaultFlexibleDomain();
+        count = SetTrustedCerts(
+            context, GetBuiltInCACerts(serviceOnly ? CABundle::Service : CABundle::Full));
+    }
+    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                  "[CVumoHttpClient::CURLSSLCtxCallback] certificate added, ca count: %d, consume "
+                  "time total: %llu ms",
+                  count, static_cast<unsigned long long>(vumo_steady_ms() - begin));
+    const auto serverTime = ServerTimeGetter.Get();
+    SetVerifyTime(context, serverTime ? serverTime() : 0);
+    return CURLE_OK;
+}
+
+double Seconds(CURL* easy, CURLINFO info) {
+    double value = -1;
+    return curl_easy_getinfo(easy, info, &value) == CURLE_OK ? value : -1;
+}
+
+}  // namespace
+
+// Leaked on purpose: "hc" may still call them while the process exits.
+Hook<bool(std::string&)>& RootCertLoader = *new Hook<bool(std::string&)>;
+Hook<uint64_t()>& ServerTimeGetter = *new Hook<uint64_t()>;
+
+CVumoHttpClient::CVumoHttpClient(bool forceNewConnection)
+    : m_easy(curl_easy_init()), m_forceNewConnection(forceNewConnection) {
+    const auto set = [this](CURLoption option, auto value) {
+        curl_easy_setopt(m_easy, option, value);
+    };
+    if (forceNewConnection) {
+        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                      "[CVumoHttpClient::CVumoHttpClient] FORCE NEW CONNECTION!");
+        set(CURLOPT_FRESH_CONNECT, 1L);
+    }
+    set(CURLOPT_HEADERFUNCTION, WriteHeader);
+    set(CURLOPT_HEADERDATA, this);
+    set(CURLOPT_WRITEFUNCTION, WriteBody);
+    set(CURLOPT_WRITEDATA, this);
+    set(CURLOPT_DEBUGFUNCTION, Debug);
+    set(CURLOPT_DEBUGDATA, this);
+    set(CURLOPT_VERBOSE, 1L);
+
+    // HTTP/2 would share one socket between transfers and send header names in lower case, which
+    // readers of the "Date: " line don't expect.
+    set(CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
+    set(CURLOPT_PROTOCOLS_STR, "http,https");
+    set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
+    set(CURLOPT_NOSIGNAL, 1L);
+    set(CURLOPT_FOLLOWLOCATION, 1L);
+    set(CURLOPT_MAXREDIRS, 10L);
+    set(CURLOPT_AUTOREFERER, 1L);
+    set(CURLOPT_PROXY, "");
+    set(CURLOPT_CONNECTTIMEOUT_MS, 5000L);
+    set(CURLOPT_LOW_SPEED_LIMIT, 1L);  // less than a byte a second
+    set(CURLOPT_LOW_SPEED_TIME, 10L);
+
+    set(CURLOPT_SSL_VERIFYPEER, 1L);
+    set(CURLOPT_SSL_VERIFYHOST, 2L);
+    // Trust comes from the context callback alone, not from files of the machine.
+    set(CURLOPT_CAINFO, static_cast<char*>(nullptr));
+    set(CURLOPT_CAPATH, static_cast<char*>(nullptr));
+    set(CURLOPT_SSL_CTX_FUNCTION, OnTlsContext);
+}
+
+CVumoHttpClient::~CVumoHttpClient() {
+    curl_easy_cleanup(m_easy);
+    curl_mime_free(m_form);
+}
+
+void CVumoHttpClient::Append(List& list, const std::string& line) {
+    if (curl_slist* head = curl_slist_append(list.get(), line.c_str())) {
+        (void)list.release();
+        list.reset(head);
+    }
+}
+
+bool CVumoHttpClient::SetUrl(const std::string& url) {
+    return !url.empty() && curl_easy_setopt(m_easy, CURLOPT_URL, url.c_str()) == CURLE_OK;
+}
+
+bool CVumoHttpClient::Post(const std::string& url, std::string_view body, bool json) {
+    if (body.empty() || !SetUrl(url)) return false;
+    if (json) SetContentType("application/json; charset=utf-8");
+    curl_easy_setopt(m_easy, CURLOPT_POST, 1L);
+    curl_easy_setopt(m_easy, CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(body.size()));
+    curl_easy_setopt(m_easy, CURLOPT_COPYPOSTFIELDS, body.data());
+    return true;
+}
+
+curl_mime* CVumoHttpClient::Form() {
+    if (!m_form) m_form = curl_mime_init(m_easy);
+    return m_form;
+}
+
+bool CVumoHttpClient::Upload(const std::string& url, const std::string& fieldName,
+                             const std::string& filePath) {
+    if (url.empty() || fieldName.empty() || filePath.empty()) return false;
+    SetUrl(url);
+    AddHeader("Expect:");  // don't wait for the server's "100 Continue"
+    curl_mimepart* part = curl_mime_addpart(Form());
+    curl_mime_name(part, fieldName.c_str());
+    if (curl_mime_filedata(part, filePath.c_str()) != CURLE_OK) return false;
+    curl_mime_type(part, "application/octet-stream");
+    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                  "[CVumoHttpClient::Upload] handle: %p, name: %s", m_easy, fieldName.c_str());
+    return curl_easy_setopt(m_easy, CURLOPT_MIMEPOST, m_form) == CURLE_OK;
+}
+
+void CVumoHttpClient::AddFormField(const std::string& name, const std::string& value) {
+    if (name.empty() || value.empty()) return;
+    curl_mimepart* part = curl_mime_addpart(Form());
+    curl_mime_name(part, name.c_str());
+    curl_mime_data(part, value.data(), value.size());
+}
+
+void CVumoHttpClient::SetUserAgent(const std::string& userAgent) {
+    curl_easy_setopt(m_easy, CURLOPT_USERAGENT, userAgent.c_str());
+}
+
+void CVumoHttpClient::AddHeader(const std::string& line) {
+    // Values from outside must not smuggle in further headers.
+    if (line.find_first_of("\r\n") != std::string::npos) return;
+    Append(m_headers, line);
+    curl_easy_setopt(m_easy, CURLOPT_HTTPHEADER, m_headers.get());
+}
+
+void CVumoHttpClient::SetContentType(const std::string& type) {
+    Append(m_contentType, "Content-Type:" + type);
+    curl_easy_setopt(m_easy, CURLOPT_HTTPHEADER, m_contentType.get());
+}
+
+void CVumoHttpClient::AddConnectTo(const std::string& address, const std::string& port) {
+    Append(m_connectTo, "::" + address + ":" + port);
+    curl_easy_setopt(m_easy, CURLOPT_CONNECT_TO, m_connectTo.get());
+    m_address = address;
+    m_port = 0;
+    std::from_chars(port.data(), port.data() + port.size(), m_port);
+}
+
+long CVumoHttpClient::GetResponseCode() const {
+    long code = 0;
+    curl_easy_getinfo(m_easy, CURLINFO_RESPONSE_CODE, &code);
+    return code;
+}
+
+std::string CVumoHttpClient::GetEffectiveUrl() const {
+    char* url = nullptr;
+    curl_easy_getinfo(m_easy, CURLINFO_EFFECTIVE_URL, &url);
+    return url ? url : "";
+}
+
+std::string CVumoHttpClient::GetPrimaryIp() const {
+    char* ip = nullptr;
+    curl_easy_getinfo(m_easy, CURLINFO_PRIMARY_IP, &ip);
+    return ip && *ip ? ip : m_address;
+}
+
+size_t CVumoHttpClient::WriteHeader(char* data, size_t size, size_t count, void* user) {
+    auto* self = static_cast<CVumoHttpClient*>(user);
+    const size_t length = size * count;
+    if (self->m_header.size() + length > kMaxBody) return 0;
+    self->m_header.append(data, length);
+    if (length == 2)  // the empty line that ends the headers
+        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                      "[CVumoHttpClient::WriteHeader] handle: %p, total: %d", self->m_easy,
+                      static_cast<int>(self->m_header.size()));
+    return length;
+}
+
+size_t CVumoHttpClient::WriteBody(char* data, size_t size, size_t count, void* user) {
+    auto* self = static_cast<CVumoHttpClient*>(user);
+    const size_t length = size * count;
+    if (self->m_body.size() + length > kMaxBody) return 0;
+    self->m_body.append(data, length);
+    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                  "[CVumoHttpClient::WriteBody] handle: %p, length: %d, total: %d", self->m_easy,
+                  static_cast<int>(length), static_cast<int>(self->m_body.size()));
+    return length;
+}
+
+int CVumoHttpClient::Debug(CURL* handle, curl_infotype type, char* text, size_t size, void*) {
+    if (type != CURLINFO_TEXT) return 0;
+    const std::string_view content = WithoutQuery({text, size});
+    vumolog_print(1, ESYSLOG_DEBUG, kTag, __LINE__,
+                  "[CVumoHttpClient::Debug] handle: %p, type: %d, content: %.*s", handle, type,
+                  static_cast<int>(content.size()), content.data());
+    return 0;
+}
+
+void CVumoHttpClient::CollectData(int seq, const HttpStatisticsHandler& handler) const {
+    HttpTexts texts;
+    HttpNumbers numbers;
+    const std::string ip = GetPrimaryIp();
+    texts.emplace_back("n_0_primary_ip", ip);
+    if (!ip.empty())
+        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                      "[CVumoHttpClient::CollectData] handle: %p, primary ip: %s", m_easy,
+                      ip.c_str());
+    if (m_forceNewConnection) texts.emplace_back("force_new_connection", "true");
+
+    static constexpr struct {
+        CURLINFO info;
+        const char* key;
+        const char* words;
+    } kTimes[] = {
+        {CURLINFO_NAMELOOKUP_TIME, "n_1_dns_time", "dns time"},
+        {CURLINFO_CONNECT_TIME, "n_2_tcp_connect_time", "connect time"},
+        {CURLINFO_APPCONNECT_TIME, "n_3_app_connect_time", "app connect time"},
+        {CURLINFO_PRETRANSFER_TIME, "n_4_pre_transfer_time", "pre-transfer time"},
+        {CURLINFO_STARTTRANSFER_TIME, "n_5_start_transfer_time", "start transfer time"},
+        {CURLINFO_TOTAL_TIME, "n_6_total_time", "total time"},
+    };
+    for (const auto& time : kTimes) {
+        const double seconds = Seconds(m_easy, time.info);
+        if (seconds < 0) continue;
+        numbers.emplace_back(time.key, static_cast<int>(seconds * 1000));
+        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                      "[CVumoHttpClient::CollectData] handle: %p, %s: %.3f", m_easy, time.words,
+                      seconds);
+    }
+    curl_off_t speed = 0;
+    if (curl_easy_getinfo(m_easy, CURLINFO_SPEED_UPLOAD_T, &speed) == CURLE_OK) {
+        numbers.emplace_back("n_7_upload_speed_BytesPerSec", static_cast<int>(speed));
+        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                      "[CVumoHttpClient::CollectData] handle: %p, upload speed %lld bytes/sec",
+                      m_easy, static_cast<long long>(speed));
+    }
+    if (handler) handler(seq, "http_time", std::move(numbers), std::move(texts));
+}
+
+}  // namespace VUMO::BASE
+
+namespace {
+
+constexpr char kTag[] = "HttpClient";
+constexpr unsigned kIPv6 = 10;
+
+}  // namespace
+
+int SetupHttpClient(const VUMO::BASE::HttpClientPtr& client, const std::string& url,
+                    const HostAddresses& addresses, const std::string& userAgent) {
+    if (addresses.empty()) {
+        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "[SetupHttpClient] DNS FAILED, url: %s",
+                      LogUrl(url).c_str());
+        return kHttpSetupNoAddress;
+    }
+    std::string port = GetUrlPort(url);
+    if (port.empty()) port = url.starts_with("https") ? "443" : "80";
+    const ResolvedAddress& address = addresses[client->lineIndex % addresses.size()];
+    client->AddConnectTo(address.family == kIPv6 ? "[" + address.text + "]" : address.text, port);
+    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                  "[SetupHttpClient], url: %s, ip: %s, port: %s, tried count: %d, line index: %d",
+                  LogUrl(url).c_str(), address.text.c_str(), port.c_str(), client->retryCount,
+                  client->lineIndex);
+    client->SetUserAgent(userAgent);
+    return kHttpSetupOk;
+}
+
+int HttpClientGet(const VUMO::BASE::HttpClientPtr& client, const std::string& url,
+                  const HostAddresses& addresses) {
+    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[HttpClientGet] url: %s, ip count: %u",
+                  LogUrl(url).c_str(), static_cast<unsigned>(addresses.size()));
+    if (const int result = SetupHttpClient(client, url, addresses, BuildUserAgent())) return result;
+    if (client->SetUrl(url)) return kHttpSetupOk;
+    vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "[HttpClientGet] HTTP CLIENT FAILED, url: %s",
+                  LogUrl(url).c_str());
+    return kHttpSetupRefused;
+}
+
+int HttpClientUpload(const VUMO::BASE::HttpClientPtr& client, const std::string& url,
+                     std::string_view body, bool json, const HostAddresses& addresses,
+                     const std::string& userAgent) {
+    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                  "[HttpClientUpload] url: %s, ip count: %u, data length: %u", LogUrl(url).c_str(),
+                  static_cast<unsigned>(addresses.size()), static_cast<unsigned>(body.size()));
+    if (const int result = SetupHttpClient(client, url, addresses, userAgent)) return result;
+    if (client->Post(url, body, json)) return kHttpSetupOk;
+    vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
+                  "[HttpClientUpload] HTTP CLIENT FAILED, url: %s", LogUrl(url).c_str());
+    return kHttpSetupRefused;
+}
