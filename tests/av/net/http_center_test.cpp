@@ -1,0 +1,215 @@
+#include "av/net/http_center.h"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <filesystem>
+#include <mutex>
+#include <vector>
+
+#include "av/net/http_fixture.h"
+
+namespace VUMO::BASE {
+namespace {
+
+using standin::Answer;
+
+size_t CountEntries(const char* folder) {
+    using std::filesystem::directory_iterator;
+    return std::distance(directory_iterator(folder), directory_iterator());
+}
+
+class HttpCenterTest : public testing::Test, protected HttpFixture {
+protected:
+    void SetUp() override {
+        ASSERT_TRUE(server.Start());
+        server.On("GET", "/ok", Answer{200, "fine"});
+    }
+    std::string Url(const std::string& path) const { return server.Url() + path; }
+
+    standin::HttpTable server;
+};
+
+TEST_F(HttpCenterTest, TellsStatusesAndRefusalsApart) {
+    server.On("GET", "/gone", Answer{404, "no such thing"});
+    server.On("GET", "/broken", Answer{500, ""});
+    const struct {
+        const char* path;
+        int error;
+        const char* body;
+    } cases[] = {{"/ok", 0, "fine"},
+                 {"/gone", 1000000404, "no such thing"},
+                 {"/broken", 1000000500, ""}};
+    for (const auto& c : cases) {
+        const HttpOutcome outcome = Get(Url(c.path));
+        EXPECT_EQ(outcome.error, c.error) << c.path;
+        ASSERT_TRUE(outcome.body) << c.path;
+        EXPECT_EQ(*outcome.body, c.body) << c.path;
+    }
+    const HttpOutcome noAddress = Get(Url("/ok"), {});
+    EXPECT_EQ(noAddress.error, -1);
+    EXPECT_FALSE(noAddress.body);
+    EXPECT_EQ(center->StartRequest([](int, const HttpClientPtr&) { return true; }, nullptr), 0);
+
+    EXPECT_TRUE(IsHttpClientError(7));
+    EXPECT_TRUE(IsHttpClientError(-1));
+    for (int error : {0, -2, 1000000404}) EXPECT_FALSE(IsHttpClientError(error)) << error;
+}
+
+TEST_F(HttpCenterTest, PostsABodyAndUploadsAFile) {
+    server.On("POST", "/in", Answer{200, "{}"});
+    const HostAddresses loopback{{"127.0.0.1", 2}};
+    const HttpOutcome posted = Start([&](int, const HttpClientPtr& client) {
+                                   return HttpClientUpload(client, Url("/in"), "{\"a\":1}", true,
+                                                           loopback, "me") == 0;
+                               }).get();
+    EXPECT_EQ(posted.error, 0);
+
+    const std::string file = testing::TempDir() + "upload" + std::to_string(getpid());
+    std::FILE* out = std::fopen(file.c_str(), "w");
+    std::fputs("log lines", out);
+    std::fclose(out);
+    const HttpOutcome uploaded = Start([&](int, const HttpClientPtr& client) {
+                                     SetupHttpClient(client, Url("/in"), loopback, "me");
+                                     client->AddFormField("device", "d1");
+                                     return client->Upload(Url("/in"), "log", file);
+                                 }).get();
+    std::filesystem::remove(file);
+    EXPECT_EQ(uploaded.error, 0);
+
+    const auto requests = server.Requests("/in");
+    ASSERT_EQ(requests.size(), 2u);
+    EXPECT_EQ(requests[0].body, "{\"a\":1}");
+    EXPECT_EQ(requests[0].headers.at("content-type"), "application/json; charset=utf-8");
+    EXPECT_EQ(requests[0].headers.at("user-agent"), "me");
+    EXPECT_EQ(requests[1].files.at("log"), "log lines");
+    EXPECT_EQ(requests[1].files.at("device"), "d1");
+}
+
+TEST_F(HttpCenterTest, TriesTheNextAddressWhenOneIsDead) {
+    center->ErrorActionHandler = [](auto&&...) { return HttpErrorAction::RetryNextLine; };
+    const HttpOutcome outcome = Get(Url("/ok"), {{"127.0.0.9", 2}, {"127.0.0.1", 2}});
+    EXPECT_EQ(outcome.error, 0);
+    EXPECT_EQ(outcome.retryCount, 1);
+    EXPECT_EQ(*outcome.body, "fine");
+}
+
+TEST_F(HttpCenterTest, GivesUpAfterSixTries) {
+    std::mutex mutex;
+    std::vector<int> lines, tried;
+    center->ErrorActionHandler = [&](const std::string&, const std::string& ip, uint16_t port,
+                                     uint32_t, uint32_t error, int triedCount) {
+        EXPECT_EQ(ip, "127.0.0.9");
+        EXPECT_EQ(port, server.Port());
+        EXPECT_TRUE(CVumoHttpCenter::IsNetworkError(error));
+        std::lock_guard lock(mutex);
+        tried.push_back(triedCount);
+        return HttpErrorAction::RetryNextLine;
+    };
+    const HttpOutcome outcome = Start([&](int, const HttpClientPtr& client) {
+                                    std::lock_guard lock(mutex);
+                                    lines.push_back(client->lineIndex);
+                                    return HttpClientGet(client, Url("/ok"),
+                                                         {{"127.0.0.9", 2}}) == 0;
+                                }).get();
+    EXPECT_EQ(outcome.error, CURLE_COULDNT_CONNECT);
+    EXPECT_EQ(outcome.retryCount, 5);
+    EXPECT_EQ(lines, (std::vector<int>{0, 1, 2, 3, 4, 5}));
+    EXPECT_EQ(tried, (std::vector<int>{1, 2, 3, 4, 5, 6}));
+}
+
+TEST_F(HttpCenterTest, EndsATryThatIsNeverAnswered) {
+    standin::SilentServer silent;
+    const std::string url = "http://127.0.0.1:" + std::to_string(silent.Port()) + "/";
+    const HttpOutcome outcome =
+        Start([&](int, const HttpClientPtr& client) {
+            const bool ok = HttpClientGet(client, url, {{"127.0.0.1", 2}}) == 0;
+            curl_easy_setopt(client->Handle(), CURLOPT_LOW_SPEED_TIME, 1L);  // not 10, to save time
+            return ok;
+        }).get();
+    EXPECT_EQ(outcome.error, CURLE_OPERATION_TIMEDOUT);
+}
+
+TEST_F(HttpCenterTest, AsksAgainForARefusedAnswerButNotForever) {
+    std::atomic<int> refusals{1};
+    center->ResponseCheckHandler = [&](auto&&...) { return refusals-- > 0 ? 1 : 0; };
+    HttpOutcome outcome = Get(Url("/ok"));
+    EXPECT_EQ(outcome.error, 0);
+    EXPECT_EQ(outcome.retryCount, 1);
+
+    refusals = 1000;
+    outcome = Get(Url("/ok"));
+    EXPECT_EQ(outcome.error, 0);
+    EXPECT_EQ(outcome.retryCount, 5);
+    EXPECT_EQ(*outcome.body, "fine");
+}
+
+TEST_F(HttpCenterTest, RefusesTheTryAboveTheLimitOfAPath) {
+    center->FrequencyThresholdGetter = [] { return 2; };
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(Get(Url("/ok?" + std::to_string(i))).error, 0);
+    const HttpOutcome outcome = Get(Url("/ok?more"));
+    EXPECT_EQ(outcome.error, -2);
+    EXPECT_FALSE(outcome.body);
+}
+
+// The event table of "hc" has fewer places than this.
+TEST_F(HttpCenterTest, AnswersMoreRequestsThanItHasPlacesFor) {
+    center->FrequencyThresholdGetter = [] { return 0; };
+    std::vector<std::future<HttpOutcome>> running;
+    for (int i = 0; i < 150; ++i) {
+        running.push_back(Start([&](int, const HttpClientPtr& client) {
+            client->AddHeader("Connection: close");
+            return HttpClientGet(client, Url("/ok"), {{"127.0.0.1", 2}}) == 0;
+        }));
+    }
+    for (auto& request : running) EXPECT_EQ(request.get().error, 0);
+}
+
+TEST_F(HttpCenterTest, DropsOldConnectionsAfterANetworkChange) {
+    standin::SilentServer silent;
+    std::atomic<int> reported{0};
+    center->StatisticsHandler = [&](int, const char*, HttpNumbers&&, HttpTexts&& texts) {
+        for (const auto& [key, value] : texts) reported += key == "force_new_connection";
+    };
+    auto slow = Start([&](int, const HttpClientPtr& client) {
+        const bool ok = HttpClientGet(client, "http://127.0.0.1:" + std::to_string(silent.Port()),
+                                      {{"127.0.0.1", 2}}) == 0;
+        curl_easy_setopt(client->Handle(), CURLOPT_LOW_SPEED_TIME, 1L);
+        return ok;
+    });
+    center->SetNeedsCleanCacheConnections();
+    EXPECT_EQ(Get(Url("/ok")).error, 0);
+    EXPECT_EQ(reported, 1) << "while a transfer of the old network runs";
+    slow.get();
+    EXPECT_EQ(Get(Url("/ok")).error, 0);
+    EXPECT_EQ(reported, 1) << "after it ended";
+}
+
+TEST_F(HttpCenterTest, RedirectsAcrossServersDontStall) {
+    standin::HttpTable second;
+    ASSERT_TRUE(second.Start());
+    // The connect-to entry holds for every connection of a try, so the way back is here.
+    server.On("GET", "/hop", Answer{200, "landed"});
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(*Get(Url("/hop")).body, "landed");
+}
+
+TEST(HttpCenter, StartsAndStopsWithoutLeaks) {
+    standin::HttpTable server;
+    ASSERT_TRUE(server.Start());
+    const auto round = [&] {
+        HttpFixture http;
+        auto unanswered = http.StartGet(server.Url() + "/");
+    };
+    for (int i = 0; i < 5; ++i) round();
+    const size_t files = CountEntries("/proc/self/fd");
+    const size_t threads = CountEntries("/proc/self/task");
+    for (int i = 0; i < 500; ++i) round();
+    // The server closes its ends a little later.
+    for (int i = 0; i < 100 && CountEntries("/proc/self/fd") > files; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_LE(CountEntries("/proc/self/fd"), files);
+    EXPECT_LE(CountEntries("/proc/self/task"), threads);
+}
+
+}  // namespace
+}  // namespace VUMO::BASE
