@@ -36,9 +36,7 @@ public:
     void SetDisconnectDelegate(MemberDelegate<void()> d) { m_onDisconnect = std::move(d); }
     // Receives all bytes not used yet and answers how many it used now; it gets the rest again,
     // followed by new bytes. Negative ends the connection. It may change the bytes that it uses.
-    void SetDataDelegate(MemberDelegate<int(std::span<uint8_t>)> d) {
-        m_onData = std::move(d);
-    }
+    void SetDataDelegate(MemberDelegate<int(std::span<uint8_t>)> d) { m_onData = std::move(d); }
     // Asked before each wait for how many milliseconds it may last; negative, and the default: no
     // limit.
     void SetPollTimeoutDelegate(MemberDelegate<int()> d) { m_pollTimeout = std::move(d); }
@@ -75,10 +73,15 @@ public:
     int SendQueueScore() const { return m_sendScore; }
     int SendQueueGrade() const { return m_sendGrade; }
 
+    // Estimates the path to the server for whoever feeds it; reset by StartThread.
+    CTCPBandwidthEstPosix& Bandwidth() { return m_bandwidth; }
+
 private:
+    bool AssertOffThread() const;
     int RunConnection();
     bool ConnectServer();
     bool ConnectOne(const std::string& address);
+    bool WaitConnected(int fd);
     void ReceiveLoop();
     bool ReceiveAll(class CRecvBuffer& buffer);
     bool SendPending();
@@ -92,6 +95,7 @@ private:
     MemberDelegate<void()> m_onIdle;
 
     CWorkerThread m_thread;
+    bool m_started = false;  // the owner's thread
     CWakeEvent m_wake;
     std::atomic<bool> m_closed{true};
     std::atomic<int> m_channel{-1};
@@ -102,7 +106,7 @@ private:
     CTCPBandwidthEstPosix m_bandwidth;
 
     mutable std::mutex m_sendMutex;  // guards what follows
-    int m_socket = -1;
+    int m_socket = -1;               // changed by the client thread only
     std::vector<uint8_t> m_pending;
     size_t m_pendingStart = 0;  // what stands before it is sent
 };
