@@ -65,7 +65,7 @@ private:
     void UpdateIp(const std::string& domain, const std::string& ip,
                   const std::function<bool(IpLine&)>& change);
 
-    std::mutex m_mutex;  // everything below; never held while calling out
+    std::mutex m_mutex;  // everything below; not held while resolving, probing or posting
     std::map<std::string, DnsCacheItem> m_items;
     std::map<std::string, std::shared_ptr<Lookup>> m_lookups;  // under way
     Resolver m_resolver;

@@ -6,14 +6,13 @@
 
 #include <atomic>
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <string>
 #include <utility>
 #include <vector>
 
+#include "av/dispatch/connect_pass.h"
 #include "av/settings/media_server.h"
-#include "base/tcp_cnn_socket.h"
 
 class CVUMOTaskIO;
 
@@ -23,11 +22,8 @@ class Pinger {
 public:
     using Servers = std::vector<std::pair<std::string, uint16_t>>;  // address or host, port
 
-    Pinger();
-    ~Pinger();
-
     bool Init();
-    bool Uninit();
+    bool Uninit();  // before the "dns-" threads end
 
     // Ends a test that is still running without a report. False without addresses.
     bool PingServers(const Servers& ips, const Servers& hosts);
@@ -36,15 +32,17 @@ public:
     void GetPingedIps(std::vector<PingServerResult>& out) const;
 
 private:
-    class Pass;
+    // The host pass belongs to the "dns-" thread; jobs there hold the slot, not this object.
+    using HostSlot = std::shared_ptr<ConnectPass>;
 
     void Reset();
-    void ReportAddresses(std::vector<PingServerResult> results);
-    static void ReportHosts(const std::map<std::string, PingServerResult>& results);
+    void ReportAddresses();
+    static void RunHostPass(HostSlot& slot, const Servers& hosts);
+    static void ReportHosts(const std::vector<ConnectPass::Server>& hosts);
 
-    CVUMOTaskIO* m_hostTask = nullptr;  // of the pool of "dns-" threads
-    std::shared_ptr<Pass> m_addressPass;
-    std::shared_ptr<Pass> m_hostPass;
+    CVUMOTaskIO* m_hostTask = nullptr;
+    const std::shared_ptr<HostSlot> m_hostPass = std::make_shared<HostSlot>();
+    std::shared_ptr<ConnectPass> m_addressPass;
     std::vector<PingServerResult> m_results;
     std::atomic<bool> m_hasReported{false};
 };

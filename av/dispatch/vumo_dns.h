@@ -83,8 +83,13 @@ private:
         uint32_t initTimeSec = 0;
     };
 
+    static constexpr char kInitSuffix[] = "_init.db";
+    static constexpr char kRouteSuffix[] = "_route.db";
+
     void OnTimer(unsigned id) override;
     void Start();
+    // Name of a stored answer: one for each application, business type and environment.
+    static std::string CacheKey(const char* suffix);
 
     // Initialisation data (vumo_dns_init.cpp).
     void LoadLocalInitData();
@@ -124,8 +129,8 @@ private:
     void HandleSpeedTestDidComplete(bool success, const std::vector<PingServerResult>& results);
     bool ReportPingResultToServer(const std::vector<PingServerResult>& results);
 
-    uint32_t m_initQueryMs = 0;   // 0: no timer runs
-    uint32_t m_streamMetaMs = 0;
+    uint32_t m_session = 0;      // raised by Uninit(): answers to older queries are dropped
+    uint32_t m_initQueryMs = 0;  // 0: no timer runs
     std::vector<std::string> m_speedIps;
     std::vector<std::string> m_speedDomains;
     uint16_t m_speedPort = 0;

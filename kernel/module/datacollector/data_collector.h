@@ -47,7 +47,7 @@ public:
     DataCollector();
     ~DataCollector() override;  // waits for "dc"
 
-    // Opens the database beside the log files. Tasks that finish before the first Init() are lost.
+    // Opens the database beside the log files. Tasks that finish outside Init() and UnInit() are lost.
     bool Init();
     bool UnInit();
 
@@ -113,7 +113,6 @@ private:
     std::map<uint32_t, TaskInfo> m_openTasks;
 
     std::atomic<bool> m_inited{false};
-    // Shared with the posted upload, which may outlive this object.
     std::atomic<bool> m_uploadScheduled{false};
 
     // Only on "dc".

@@ -1,0 +1,60 @@
+#include "av/dispatch/http_request.h"
+
+#include "av/dispatch/vumo_dns.h"
+#include "av/net/service_request.h"
+#include "base/log.h"
+#include "base/url.h"
+
+namespace {
+
+HostAddresses AddressesOf(const std::string& url, bool* isFromCache) {
+    return VUMO::AV::GetVumoDNS().GetIpOfDomain(GetBaseUrl(url).str(), isFromCache);
+}
+
+// Prepares the first URL whose host has an address. A client that refuses ends the search: it would
+// refuse the others as well.
+template <class Prepare>
+bool PrepareFirst(const char* name, const std::vector<std::string>& urls, Prepare prepare) {
+    for (const std::string& url : urls) {
+        const int result = prepare(url);
+        if (result != kHttpSetupNoAddress) return result == kHttpSetupOk;
+    }
+    vumolog_print(1, ESYSLOG_ERROR, "VumoDNS", __LINE__, "[%s] FAILED, url count: %u", name,
+                  unsigned(urls.size()));
+    return false;
+}
+
+}  // namespace
+
+int HttpGetSingleUrl(const VUMO::BASE::HttpClientPtr& client, const std::string& url,
+                     bool* isFromCache) {
+    return HttpClientGet(client, url, AddressesOf(url, isFromCache));
+}
+
+bool HttpGetMultiUrl(const VUMO::BASE::HttpClientPtr& client, const std::vector<std::string>& urls,
+                     bool* isFromCache) {
+    return PrepareFirst("HttpGetMultiUrl", urls, [&](const std::string& url) {
+        return HttpGetSingleUrl(client, url, isFromCache);
+    });
+}
+
+namespace VUMO::AV {
+
+bool HttpUploadMultiUrl(const BASE::HttpClientPtr& client, const std::vector<std::string>& urls,
+                        const std::string& body, bool* isFromCache) {
+    return PrepareFirst("HttpUploadMultiUrl", urls, [&](const std::string& url) {
+        return HttpClientUpload(client, url, body, false, AddressesOf(url, isFromCache),
+                                BuildUserAgent());
+    });
+}
+
+bool HttpUploadWithBackupUrl(const BASE::HttpClientPtr& client, const std::string& baseUrl,
+                             const std::string& backupBaseUrl, const std::string& path,
+                             const std::string& body, bool* isFromCache) {
+    std::vector<std::string> urls;
+    for (const std::string& base : {baseUrl, backupBaseUrl})
+        if (!base.empty()) urls.push_back(base + path);
+    return HttpUploadMultiUrl(client, urls, body, isFromCache);
+}
+
+}  // namespace VUMO::AV

@@ -1,0 +1,357 @@
+#include "av/dispatch/local_dns_cache.h"
+
+#include <algorithm>
+#include <atomic>
+#include <condition_variable>
+#include <ctime>
+
+#include "av/net/net_monitor.h"
+#include "av/settings/av_context.h"
+#include "av/settings/dns_task_pool.h"
+#include "av/settings/service_values.h"
+#include "av/settings/setting.h"
+#include "av/settings/task_runner.h"
+#include "base/log.h"
+#include "base/names.h"
+#include "base/task_io.h"
+
+#define CACHE_LOG(level, ...) vumolog_print(1, level, "DNSCache", __LINE__, __VA_ARGS__)
+
+namespace VUMO::AV {
+
+namespace {
+
+constexpr unsigned kRefreshTimer = 0xffff0000;
+constexpr unsigned kDetectTimer = 0xffff0001;
+constexpr unsigned kRefreshMs = 180000;
+constexpr unsigned kDetectMs = 30000;
+constexpr std::chrono::milliseconds kMaxWait(2000);
+
+HostAddresses ResolveBySystem(const std::string& domain) {
+    ResolvedAddressList list;
+    bool isLookedUp = false;
+    if (!vumonet_getaddrinfo(domain.c_str(), list, isLookedUp)) return {};
+    return {list.entries, list.entries + list.count};
+}
+
+unsigned FamilyOf(const std::string& ip) {
+    return ip.find(':') == std::string::npos ? 2 : 10;
+}
+
+bool IsLiteral(const std::string& host) {
+    return vumonet_inet_pton4(host.c_str()) || vumonet_inet_pton6(host.c_str());
+}
+
+// Detection ports alternate, since a server may block one of them.
+uint16_t DetectPort(const IpLine& line) {
+    switch (line.failCount % 6) {
+        case 0: return 80;
+        case 1: return 443;
+        default: return line.failPort;
+    }
+}
+
+}  // namespace
+
+// One look-up of a name. Whoever claims it runs it: the "dns-" thread that it was posted to, or a
+// waiter on such a thread, who must not wait for a job behind him in his own queue.
+struct LocalDNSCache::Lookup {
+    std::atomic<bool> isClaimed{false};
+    CVUMOTaskIO* task = nullptr;
+
+    std::mutex mutex;
+    std::condition_variable finished;
+    bool isFinished = false;
+
+    bool Wait() {
+        std::unique_lock lock(mutex);
+        return finished.wait_for(lock, kMaxWait, [this] { return isFinished; });
+    }
+    void Finish() {
+        {
+            std::lock_guard lock(mutex);
+            isFinished = true;
+        }
+        finished.notify_all();
+    }
+};
+
+LocalDNSCache::LocalDNSCache() : m_resolver(ResolveBySystem) {}
+LocalDNSCache::~LocalDNSCache() = default;
+
+void LocalDNSCache::SetResolver(Resolver resolver) {
+    std::lock_guard lock(m_mutex);
+    m_resolver = std::move(resolver);
+}
+
+bool LocalDNSCache::Init() {
+    // The configured domain may carry a port; names are resolved without one.
+    const std::string domain = GetSetting().GetFlexibleDomain();
+    UpdateBackupLine(domain.substr(0, domain.find(':')), {GetServiceValues().backupAddress});
+    PostToMainTask([this] {
+        SetTask(GetMainTask());
+        SetTimer(kRefreshMs, kRefreshTimer, false);
+        SetTimer(kDetectMs, kDetectTimer, false);
+    });
+    return true;
+}
+
+bool LocalDNSCache::Uninit() {
+    PostToMainTask([this] { KillTimer(kAllTimers); });
+    return true;
+}
+
+HostAddresses LocalDNSCache::DNSResolve(const std::string& domain, bool* isFromCache) {
+    if (isFromCache) *isFromCache = false;
+    if (domain.empty()) return {};
+    if (IsLiteral(domain)) {
+        if (isFromCache) *isFromCache = true;
+        return {{domain, FamilyOf(domain)}};
+    }
+
+    bool isHit = false;
+    {
+        std::lock_guard lock(m_mutex);
+        const auto item = m_items.find(domain);
+        isHit = item != m_items.end() && !item->second.dns.Lines().empty();
+    }
+    const std::shared_ptr<Lookup> lookup = StartLookup(domain);
+    if (!isHit) {
+        CACHE_LOG(ESYSLOG_NOTICE,
+                  "[LocalDNSCache::DNSResolve], CACHE MISSED, domain: %s, going to DO SYNC DNS lookup",
+                  domain.c_str());
+        if (IsOnTask(lookup->task)) RunLookup(domain, *lookup);
+        if (lookup->Wait()) {
+            GetDnsTasks().ResetDNSTaskTimeoutCount(lookup->task);
+        } else {
+            GetDnsTasks().IncDNSTaskTimeoutCount(lookup->task);
+            CACHE_LOG(ESYSLOG_WARNING,
+                      "[LocalDNSCache::DNSResolve], DoLocalDNSResolve domain:%s timeout",
+                      domain.c_str());
+        }
+    }
+
+    HostAddresses answer;
+    {
+        std::lock_guard lock(m_mutex);
+        const auto item = m_items.find(domain);
+        if (item != m_items.end()) {
+            item->second.Dump("[LocalDNSCache::DNSResolve]", domain);
+            answer = item->second.Answer();
+        } else {
+            CACHE_LOG(ESYSLOG_ERROR, "[LocalDNSCache::DNSResolve], not find domain:%s",
+                      domain.c_str());
+        }
+    }
+    CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::DNSResolve], domain:%s, isFromCache:%s, size:%d",
+              domain.c_str(), BoolToString(isHit), int(answer.size()));
+    if (isFromCache) *isFromCache = isHit;
+    return answer;
+}
+
+void LocalDNSCache::PreResolve(const std::string& domain) {
+    CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::PreResolve] %s", domain.c_str());
+    if (domain.empty()) {
+        CACHE_LOG(ESYSLOG_WARNING, "[LocalDNSCache::PreResolve] domain length is 0");
+        return;
+    }
+    if (!IsLiteral(domain)) StartLookup(domain);
+}
+
+std::shared_ptr<LocalDNSCache::Lookup> LocalDNSCache::StartLookup(const std::string& domain) {
+    auto lookup = std::make_shared<Lookup>();
+    {
+        std::lock_guard lock(m_mutex);
+        auto& underWay = m_lookups[domain];
+        if (underWay) return underWay;
+        underWay = lookup;
+        // Chosen under the lock: whoever finds the look-up in the table also reads its task.
+        lookup->task = GetDnsTasks().GetDNSTask();
+    }
+    PostToTask([this, domain, lookup] { RunLookup(domain, *lookup); }, lookup->task);
+    return lookup;
+}
+
+void LocalDNSCache::RunLookup(const std::string& domain, Lookup& lookup) {
+    if (lookup.isClaimed.exchange(true)) return;
+    UpdateDnsLine(domain, DoLocalDNSResolve(domain));
+    {
+        std::lock_guard lock(m_mutex);
+        m_lookups.erase(domain);
+    }
+    lookup.Finish();
+}
+
+HostAddresses LocalDNSCache::DoLocalDNSResolve(const std::string& domain) {
+    HostAddresses answer;
+    // Names of a single label, as "localhost", are no public hosts.
+    const size_t dot = domain.find('.', 1);
+    if (dot != std::string::npos) {
+        Resolver resolver;
+        {
+            std::lock_guard lock(m_mutex);
+            resolver = m_resolver;
+        }
+        answer = resolver(domain);
+    }
+    CACHE_LOG(ESYSLOG_NOTICE, "[DoLocalDNSResolve] domain %s, iparray count %d", domain.c_str(),
+              int(answer.size()));
+    if (answer.empty())
+        CACHE_LOG(ESYSLOG_ERROR, "[DoLocalDNSResolve], DNS FAILED TO LOOKUP: %s", domain.c_str());
+    return answer;
+}
+
+void LocalDNSCache::UpdateDnsLine(const std::string& domain, const HostAddresses& answer) {
+    CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::UpdateDnsLine]");
+    UpdateLines(domain, false, answer);
+}
+
+void LocalDNSCache::UpdateBackupLine(const std::string& domain,
+                                     const std::vector<std::string>& ips) {
+    if (domain.empty()) return;
+    HostAddresses answer;
+    for (const std::string& ip : ips)
+        if (!ip.empty()) answer.push_back({ip, FamilyOf(ip)});
+    CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::UpdateBackupLine]");
+    UpdateLines(domain, true, answer);
+}
+
+void LocalDNSCache::UpdateLines(const std::string& domain, bool isBackup,
+                                const HostAddresses& answer) {
+    if (answer.empty()) return;  // what was known may still be right
+    std::lock_guard lock(m_mutex);
+    DnsCacheItem& item = m_items[domain];
+    IpLines& lines = isBackup ? item.backup : item.dns;
+    CACHE_LOG(ESYSLOG_NOTICE,
+              "[LocalDNSCache::UpdateLines] domain: %s, ip count: %u, first ip: %s, type: %d",
+              domain.c_str(), unsigned(answer.size()), answer.front().text.c_str(),
+              int(answer.front().family));
+    lines.Update(answer);
+    CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::Dump] cache size:%d", int(m_items.size()));
+}
+
+void LocalDNSCache::OnTimer(unsigned id) {
+    if (!GetSetting().IsNetworkConnected()) {
+        CACHE_LOG(ESYSLOG_WARNING, "[LocalDNSCache::OnTimer] no network connection.");
+        return;
+    }
+    CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::OnTimer] Timer %x", id);
+    if (id == kRefreshTimer) RefreshAll();
+    if (id == kDetectTimer) DetectUnreachableIp();
+}
+
+void LocalDNSCache::RefreshAll() {
+    std::vector<std::string> domains;
+    {
+        std::lock_guard lock(m_mutex);
+        for (const auto& [domain, item] : m_items) domains.push_back(domain);
+    }
+    for (const std::string& domain : domains) StartLookup(domain);
+}
+
+void LocalDNSCache::DetectUnreachableIp() {
+    struct Probe {
+        std::string domain;
+        BASE::NetDetectRequest request;
+    };
+    // Collected first: a probe may answer at once and come back for the lock.
+    std::vector<Probe> probes;
+    {
+        std::lock_guard lock(m_mutex);
+        for (const auto& [domain, item] : m_items) {
+            if (item.dns.UnreachableCount() == 0 || item.dns.ReachableCount() > 1) continue;
+            for (const IpLine& line : item.dns.Lines()) {
+                if (line.failCount == 0) continue;
+                const uint16_t port = DetectPort(line);
+                CACHE_LOG(ESYSLOG_NOTICE,
+                          "[LocalDNSCache::DetectUnreachableIp] start detect domain: %s, ip: %s, "
+                          "fail count: %u, fail port: %u, detect port: %u",
+                          domain.c_str(), line.ip.c_str(), line.failCount, line.failPort, port);
+                probes.push_back({domain, {.host = line.ip, .port = port, .resolve = false}});
+            }
+        }
+    }
+    const std::shared_ptr<BASE::NetMonitor> monitor = BASE::GetNetMonitor();
+    if (!monitor) return;
+    for (const Probe& probe : probes)
+        monitor->StartDetect(&probe.request, [this, domain = probe.domain](const auto& result) {
+            OnNetDetectResult(domain, result);
+        });
+}
+
+void LocalDNSCache::OnNetDetectResult(const std::string& domain,
+                                      const BASE::NetDetectResult& result) {
+    CACHE_LOG(ESYSLOG_NOTICE,
+              "[LocalDNSCache::OnNetDetectResult], network is %s, %s domain:%s, server:%s:%u, "
+              "detect seq:%llu",
+              result.isReachable ? "reachable" : "unreachable", result.netDetectType.c_str(),
+              domain.c_str(), result.host.c_str(), result.port,
+              static_cast<unsigned long long>(result.seq));
+    {
+        std::lock_guard lock(m_mutex);
+        if (result.seq == m_lastDetectSeq) {
+            CACHE_LOG(ESYSLOG_ERROR,
+                      "[LocalDNSCache::OnNetDetectResult], ignore this detect result, same detect "
+                      "seq");
+            return;
+        }
+        m_lastDetectSeq = result.seq;
+    }
+    UpdateIp(domain, result.ip, [&](IpLine& line) {
+        if (result.isReachable) {
+            line.failCount = 0;
+            line.firstFailTime = 0;
+            return true;
+        }
+        // Without any network the address isn't to blame.
+        if (!result.isConnected) return false;
+        if (line.failCount == 0) {
+            CACHE_LOG(ESYSLOG_ERROR,
+                      "[LocalDNSCache::OnNetDetectResult], ignore this unreachable result, fail "
+                      "count reset");
+            return false;
+        }
+        ++line.failCount;
+        return true;
+    });
+}
+
+void LocalDNSCache::HandleHttpRequestError(const std::string& domain, const std::string& ip,
+                                           uint16_t port) {
+    CACHE_LOG(ESYSLOG_NOTICE,
+              "[LocalDNSCache::HandleHttpRequestError] domain: %s, ip: %s, port: %u",
+              domain.c_str(), ip.c_str(), port);
+    // An IPv6 address comes as the URL has it.
+    const bool isBracketed = ip.size() > 2 && ip.front() == '[' && ip.back() == ']';
+    UpdateIp(domain, isBracketed ? ip.substr(1, ip.size() - 2) : ip, [port](IpLine& line) {
+        ++line.failCount;
+        line.failPort = port;
+        if (line.firstFailTime == 0) line.firstFailTime = time(nullptr);
+        return true;
+    });
+}
+
+void LocalDNSCache::UpdateIp(const std::string& domain, const std::string& ip,
+                             const std::function<bool(IpLine&)>& change) {
+    CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::UpdateIp] domain:%s, ip:%s", domain.c_str(),
+              ip.c_str());
+    std::lock_guard lock(m_mutex);
+    const auto item = m_items.find(domain);
+    if (item == m_items.end()) {
+        CACHE_LOG(ESYSLOG_ERROR, "[LocalDNSCache::UpdateIp] not find domain:%s", domain.c_str());
+        return;
+    }
+    if (!item->second.dns.Change(ip, change))
+        CACHE_LOG(ESYSLOG_ERROR, "[LocalDNSCache::UpdateIp] %s lines not find ip:%s", "dns",
+                  ip.c_str());
+    item->second.backup.Change(ip, change);
+}
+
+void LocalDNSCache::CleanCache() {
+    CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::CleanCache] enter.");
+    std::lock_guard lock(m_mutex);
+    std::erase_if(m_items, [](const auto& entry) { return entry.second.backup.Lines().empty(); });
+    for (auto& [domain, item] : m_items) item.dns.Clear();
+}
+
+}  // namespace VUMO::AV

@@ -1,0 +1,188 @@
+#include "av/dispatch/vumo_dns.h"
+
+#include <atomic>
+
+#include "av/dispatch/http_request.h"
+#include "av/dispatch/vumo_dns_util.h"
+#include "av/net/net_detector.h"
+#include "av/settings/av_context.h"
+#include "av/settings/av_signals.h"
+#include "av/settings/callback_center.h"
+#include "av/settings/setting.h"
+#include "av/settings/task_runner.h"
+#include "base/ids.h"
+#include "base/names.h"
+#include "base/task_io.h"
+#include "base/url.h"
+#include "kernel/module/datacollector/data_collector.h"
+
+namespace VUMO::AV {
+
+namespace {
+
+constexpr unsigned kInitQueryTimer = 1;
+constexpr unsigned kStreamMetaTimer = 3;
+constexpr int kMaxTriedCount = 5;
+
+std::atomic<CVumoDNS*> g_dns{nullptr};
+
+}  // namespace
+
+CVumoDNS& GetVumoDNS() {
+    if (auto* dns = g_dns.load()) return *dns;
+    // Leaked on purpose: task threads may still ask while the process exits.
+    static CVumoDNS& idle = *new CVumoDNS;
+    return idle;
+}
+
+void InstallVumoDNS(CVumoDNS* dns) { g_dns = dns; }
+
+CVumoDNS::CVumoDNS() = default;
+CVumoDNS::~CVumoDNS() = default;
+
+bool CVumoDNS::Init() {
+    SetTask(GetMainTask());
+    DataCollector::SetUploadFunction(&HttpUploadWithBackupUrl);
+    BASE::DetectHostResolver = [](const std::string& host) {
+        return GetVumoDNS().GetIpOfDomain(host);
+    };
+    m_httpDns.Init();
+    m_cache.Init();
+    PostToMainTask([this, session = m_session] {
+        if (session == m_session) Start();
+    });
+    AVSignals& signals = GetAVSignals();
+    signals.SpeedTestDidComplete.connect(this, &CVumoDNS::HandleSpeedTestDidComplete);
+    signals.NetTypeDidChange.connect(this, &CVumoDNS::HandleNetTypeDidChange);
+    return true;
+}
+
+void CVumoDNS::Start() {
+    LoadLocalInitData();
+    FetchInitData(false, 0);
+    FetchRouteData(nullptr, false, 0);
+    FetchCertData(false, 0);
+
+    const Setting& setting = GetSetting();
+    const auto resolveHost = [this](const std::string& url) { PreResolve(GetBaseUrl(url).str()); };
+    resolveHost(setting.GetReportBaseUrl());
+    if (setting.GetEffectivePublishInfoStrategy() == kStrategyLogin)
+        resolveHost(setting.GetBaseUrl());
+    if (setting.GetEffectivePlayInfoStrategy() == kStrategyLogin)
+        resolveHost(setting.GetHbBaseUrl());
+}
+
+bool CVumoDNS::Uninit() {
+    ++m_session;
+    KillTimer(kAllTimers);
+    AVSignals& signals = GetAVSignals();
+    signals.NetTypeDidChange.disconnect(this);
+    signals.SpeedTestDidComplete.disconnect(this);
+    BASE::DetectHostResolver = nullptr;
+    m_cache.Uninit();
+    m_httpDns.Uninit();
+    m_initQueryMs = 0;
+    m_speedIps.clear();
+    m_speedDomains.clear();
+    m_speedPort = 0;
+    return true;
+}
+
+void CVumoDNS::SetInitQueryTimer(uint32_t ms) {
+    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::SetInitQueryTimer] timeout: %u. current timeout: %u", ms,
+            m_initQueryMs);
+    if (ms == m_initQueryMs) return;
+    if (m_initQueryMs != 0) KillTimer(kInitQueryTimer);
+    m_initQueryMs = ms;
+    if (ms == 0) return;
+    SetTimer(ms, kInitQueryTimer, false);
+    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::SetInitQueryTimer] Start Init Query Timer: %u", ms);
+}
+
+void CVumoDNS::SetStreamMetaInfoUpdateInterval(uint32_t seconds) {
+    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::SetStreamMetaInfoUpdateInterval], %u", seconds);
+    KillTimer(kStreamMetaTimer);
+    if (seconds != 0) SetTimer(TimerMs(seconds), kStreamMetaTimer, false);
+}
+
+void CVumoDNS::OnTimer(unsigned id) {
+    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::OnTimer], id: %u", id);
+    if (GetSetting().GetAppID() == 0) {
+        DNS_LOG(ESYSLOG_NOTICE, "%s, No AppID", "OnTimer");
+        KillTimer(kAllTimers);
+        m_initQueryMs = 0;
+        return;
+    }
+    if (id != kInitQueryTimer) return;
+    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::OnTimer] clean cached dispatch ip list");
+    GetSetting().ClearCachedDispatchResults();
+    FetchInitData(false, 0);
+}
+
+void CVumoDNS::HandleNetTypeDidChange(int netType) {
+    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::HandleNetTypeDidChange] type: %s", NetTypeName(netType));
+    m_cache.CleanCache();
+    GetSetting().ClearCachedDispatchResults();
+    GetCallbackCenter().OnNetTypeChanged(netType);
+}
+
+BASE::HttpErrorAction CVumoDNS::HandleHttpRequestError(const std::string& url,
+                                                       const std::string& ip, uint16_t port,
+                                                       uint32_t seq, uint32_t error,
+                                                       int triedCount) {
+    using Action = BASE::HttpErrorAction;
+    DNS_LOG(ESYSLOG_NOTICE,
+            "[CVumoDNS::HandleHttpRequestError] enter, url: %s, ip: %s, port: %u, seq: %u, err: %u, "
+            "retry count: %d",
+            WithoutQuery(url).c_str(), ip.c_str(), port, seq, error, triedCount);
+    if (!GetSetting().IsNetworkConnected()) {
+        DNS_LOG(ESYSLOG_ERROR, "[CVumoDNS::HandleHttpRequestError], network is disconnected.");
+        return Action::GiveUp;
+    }
+    if (GetSetting().GetAppID() == 0) {
+        DNS_LOG(ESYSLOG_ERROR, "[CVumoDNS::HandleHttpRequestError], app id is 0.");
+        return Action::GiveUp;
+    }
+    Action action = Action::RetryNextLine;
+    if (BASE::CVumoHttpCenter::IsNetworkError(int(error))) {
+        // The failed address goes to the end of the list, so the same line is another address.
+        m_cache.HandleHttpRequestError(GetBaseUrl(url).str(), ip, port);
+        action = Action::RetrySameLine;
+    }
+    if (triedCount > kMaxTriedCount) {
+        DNS_LOG(ESYSLOG_ERROR, "[CVumoDNS::HandleHttpRequestError], retry count > max retry count.");
+        return Action::GiveUp;
+    }
+    return action;
+}
+
+HostAddresses CVumoDNS::GetIpOfDomain(const std::string& domain, bool* isFromCache) {
+    DataCollector& collector = GetDataCollector();
+    const uint32_t seq = NextGlobalSeq();
+    collector.SetTaskStarted(seq, "LocalDNS", {{"domain", domain}});
+    HostAddresses answer = m_cache.DNSResolve(domain, isFromCache);
+    if (answer.empty()) {
+        collector.SetTaskFinished(seq, 404, "NO_IP");
+    } else {
+        collector.SetTaskFinished(seq, 0, answer.front().text);
+    }
+    return answer;
+}
+
+std::vector<IPInfo> CVumoDNS::GetLocalDnsIPInfoOfUrl(const std::string& url) {
+    const std::string host = GetBaseUrl(url).str();
+    return host.empty() ? std::vector<IPInfo>{} : GetLocalDnsIPInfo(host);
+}
+
+std::vector<IPInfo> CVumoDNS::GetLocalDnsIPInfo(const std::string& host) {
+    std::vector<IPInfo> lines;
+    for (const ResolvedAddress& address : GetIpOfDomain(host))
+        lines.push_back({"local_dns", address.text, ""});
+    return lines;
+}
+
+bool CVumoDNS::LaunchHttpDnsQuery(const HttpDnsQueryInfo& info, HttpDnsCallback callback) {
+    return m_httpDns.LaunchHttpDnsQuery(info, std::move(callback));
+}
+
+}  // namespace VUMO::AV

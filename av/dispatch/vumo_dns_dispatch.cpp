@@ -1,0 +1,222 @@
+// Dispatch: which media servers serve a stream. And the probes that tell whether the endpoints
+// which the configuration had switched off work again.
+
+#include "av/dispatch/http_request.h"
+#include "av/dispatch/url_template.h"
+#include "av/dispatch/vumo_dns.h"
+#include "av/dispatch/vumo_dns_util.h"
+#include "av/net/service_request.h"
+#include "av/settings/av_context.h"
+#include "av/settings/setting.h"
+#include "av/settings/task_runner.h"
+#include "av/settings/version.h"
+#include "base/names.h"
+#include "base/url.h"
+#include "kernel/module/datacollector/data_collector.h"
+
+namespace VUMO::AV {
+
+namespace {
+
+struct DispatchAnswer {
+    int code = 0;
+    std::vector<std::string> ips;
+    std::vector<std::string> ports;
+};
+
+// "ips" may hold host names, and a name may have several addresses. With several elements each
+// address gets the port of its element; the ports of a single element stay as they came.
+DispatchAnswer ReadDispatchAnswer(const std::string& body, CVumoDNS& dns) {
+    const CVumoJson json(body.c_str());
+    DispatchAnswer answer{.code = int(json["code"].GetUInt())};
+    if (answer.code != 0) return answer;
+
+    std::vector<std::string> ports;
+    const CVumoJson portArray = json["ports"];
+    for (unsigned i = 0; i < portArray.GetArraySize(); ++i)
+        ports.push_back(std::to_string(portArray[i].GetInt()));
+
+    const CVumoJson ipArray = json["ips"];
+    const bool isSingle = ipArray.GetArraySize() < 2;
+    for (unsigned i = 0; i < ipArray.GetArraySize(); ++i) {
+        for (const auto& address : dns.GetIpOfDomain(ipArray[i].GetStdString())) {
+            answer.ips.push_back(address.text);
+            if (!isSingle) answer.ports.push_back(i < ports.size() ? ports[i] : "");
+        }
+    }
+    if (isSingle) answer.ports = std::move(ports);
+    return answer;
+}
+
+std::string JoinServers(const std::vector<std::string>& ips,
+                        const std::vector<std::string>& ports) {
+    std::string text;
+    for (size_t i = 0; i < ips.size(); ++i) {
+        if (i > 0) text += ", ";
+        text += ips[i];
+        if (i < ports.size()) text += ":" + ports[i];
+    }
+    return text;
+}
+
+// A request that carries nothing but the common fields.
+BASE::HttpRequestBuilder BuildProbe(const char* label, const char* path,
+                                    std::string (Setting::*baseUrl)() const,
+                                    std::string (Setting::*backupUrl)() const) {
+    return [=](int seq, const BASE::HttpClientPtr& client) {
+        rapidjson::Document document(rapidjson::kObjectType);
+        AddReqCommonFields(document, "", uint32_t(seq));
+        const Setting& setting = GetSetting();
+        return HttpUploadWithBackupUrl(client, (setting.*baseUrl)(), (setting.*backupUrl)(), path,
+                                       BuildReqFromJson(document, false, label));
+    };
+}
+
+// True when the service refused the request with a code of its own.
+bool IsRefused(const std::shared_ptr<std::string>& body, int error) {
+    if (error != 0 || !body || body->empty()) return false;
+    const CVumoJson answer(body->c_str());
+    const unsigned code = answer["code"].GetUInt();
+    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::VerifyCoreFunctionality] rsp error: %u, msg size: %u", code,
+            unsigned(answer["message"].GetStdString().size()));
+    return code != 0;
+}
+
+}  // namespace
+
+bool CVumoDNS::LaunchDispatchQuery(const DispatchDnsQueryInfo& info, DispatchCallback callback) {
+    Setting& setting = GetSetting();
+    const ResourceType resource = info.resourceType;
+    const ProtocolType protocol = info.protocol;
+    const std::string urlTemplate = setting.GetDispatchUrl(resource, protocol);
+    if (urlTemplate.empty()) {
+        DNS_LOG(ESYSLOG_ERROR, "[CVumoDNS::LaunchDispatchQuery] query url is empty!");
+        return false;
+    }
+    const std::string host = GetBaseUrl(urlTemplate).str();
+    if (host.empty()) {
+        DNS_LOG(ESYSLOG_ERROR, "[CVumoDNS::LaunchDispatchQuery] query base url is empty!");
+        return false;
+    }
+    const std::vector<std::string> urls = MakeDispatchUrlList(
+        urlTemplate, setting.GetDomainIps(host), setting.GetUserID(),
+        GetAppNameFromUrl(info.sourceUrl),
+        ServiceStreamName(info.streamName, setting.GetAppID(), setting.GetUseTestEnv()),
+        info.isPull ? "pull" : "push");
+    DNS_LOG(ESYSLOG_NOTICE,
+            "[CVumoDNS::LaunchDispatchQuery] query count: %u, custom push url: %s",
+            unsigned(urls.size()), info.customPushUrl.c_str());
+    if (urls.empty()) return false;
+
+    if (info.useCache && info.customPushUrl.empty() &&
+        setting.IsDispatchResultReusable(resource, protocol) &&
+        !setting.GetCachedDispatchIps(resource, protocol).empty()) {
+        PostToMainTask([resource, protocol, callback = std::move(callback)] {
+            const auto ips = GetSetting().GetCachedDispatchIps(resource, protocol);
+            const auto ports = GetSetting().GetCachedDispatchPorts(resource, protocol);
+            DNS_LOG(ESYSLOG_NOTICE,
+                    "[CVumoDNS::LaunchDispatchQuery] Notice, Use Cache Dispatch Result: %s",
+                    JoinServers(ips, ports).c_str());
+            callback(0, ips, ports);
+        });
+        return true;
+    }
+
+    const auto build = [customPushUrl = info.customPushUrl, urls](
+                           int seq, const BASE::HttpClientPtr& client) {
+        if (!customPushUrl.empty()) client->AddHeader("grpc-metadata-push:" + customPushUrl);
+        char build[32];
+        snprintf(build, sizeof build, "grpc-metadata-c:%x", GetSDKBuildTime());
+        client->AddHeader(build);
+        bool isFromCache = false;
+        const bool ok = HttpGetMultiUrl(client, urls, &isFromCache);
+        GetDataCollector().AddTaskMsg(uint32_t(seq), "b_dns_from_cache", BoolToString(isFromCache));
+        return ok;
+    };
+    const auto answer = [this, url = urls.front(), resource, protocol,
+                         callback = std::move(callback)](
+                            int seq, const std::shared_ptr<std::string>& body, int error, int) {
+        DispatchAnswer result{.code = error};
+        if (error == 0 && body && !body->empty()) {
+            DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] rsp: %s", body->c_str());
+            result = ReadDispatchAnswer(*body, *this);
+        }
+        const auto first = [](const std::vector<std::string>& list) {
+            return list.empty() ? std::string() : list.front();
+        };
+        const std::string text = "[" + url + "] ip size: " + std::to_string(result.ips.size()) +
+                                 ", port size: " + std::to_string(result.ports.size()) +
+                                 ", first ip: " + first(result.ips) +
+                                 ", first port: " + first(result.ports);
+        GetDataCollector().SetTaskFinished(uint32_t(seq), error, text);
+        DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] %s", text.c_str());
+        GetSetting().SetCachedDispatchIps(resource, protocol, result.ips);
+        GetSetting().SetCachedDispatchPorts(resource, protocol, result.ports);
+        callback(result.code, result.ips, result.ports);
+    };
+    BASE::CVumoHttpCenter* http = BASE::GetHttpCenter();
+    const int seq = http ? http->StartRequest(build, answer) : 0;
+    if (seq == 0) return false;
+    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] begin dispatch query: %s",
+            urls.front().c_str());
+    GetDataCollector().SetTaskStarted(uint32_t(seq), "_lm_dispatch");
+    return true;
+}
+
+void CVumoDNS::VerifyCoreFunctionAnchorLogin() {
+    BASE::CVumoHttpCenter* http = BASE::GetHttpCenter();
+    if (!http || GetSetting().GetEffectivePublishInfoStrategy() != kStrategyTemplate ||
+        GetSetting().GetTargetPublishInfoStrategy() != kStrategyLogin)
+        return;
+    http->StartRequest(
+        BuildProbe("VerifyCoreFunctionality-/anchor/login", "/anchor/login", &Setting::GetBaseUrl,
+                   &Setting::GetBackupBaseUrl),
+        [](int, const std::shared_ptr<std::string>& body, int error, int) {
+            DNS_LOG(ESYSLOG_NOTICE,
+                    "[CVumoDNS::VerifyCoreFunctionality] anchor login, error: %u.",
+                    unsigned(error));
+            if (IsRefused(body, error)) GetSetting().SetEffectivePublishInfoStrategy(kStrategyLogin);
+        });
+}
+
+void CVumoDNS::VerifyCoreFunctionAudiencePlay() {
+    BASE::CVumoHttpCenter* http = BASE::GetHttpCenter();
+    if (!http || GetSetting().GetEffectivePlayInfoStrategy() != kStrategyTemplate ||
+        GetSetting().GetTargetPlayInfoStrategy() != kStrategyLogin)
+        return;
+    http->StartRequest(
+        BuildProbe("VerifyCoreFunctionality-/hb/get", "/hb/get", &Setting::GetHbBaseUrl,
+                   &Setting::GetBackupHbBaseUrl),
+        [](int, const std::shared_ptr<std::string>& body, int error, int) {
+            DNS_LOG(ESYSLOG_NOTICE,
+                    "[CVumoDNS::VerifyCoreFunctionality] get stream info, error: %u.",
+                    unsigned(error));
+            if (IsRefused(body, error)) GetSetting().SetEffectivePlayInfoStrategy(kStrategyLogin);
+        });
+}
+
+void CVumoDNS::VerifyCoreFunctionDispatch() {
+    Setting& setting = GetSetting();
+    BASE::CVumoHttpCenter* http = BASE::GetHttpCenter();
+    if (!http || (setting.publishDispatchMode.Get() != 1 && setting.playDispatchMode.Get() != 1))
+        return;
+    const std::string urlTemplate = setting.GetDispatchUrl(kResourceRtc, kProtocolUdp);
+    const std::string host = urlTemplate.empty() ? "" : GetBaseUrl(urlTemplate).str();
+    if (host.empty()) return;
+    const std::vector<std::string> urls = MakeDispatchUrlList(
+        urlTemplate, setting.GetDomainIps(host), setting.GetUserID(), "", "", "push");
+    if (urls.empty()) return;
+    http->StartRequest(
+        [urls](int seq, const BASE::HttpClientPtr& client) {
+            bool isFromCache = false;
+            const bool ok = HttpGetMultiUrl(client, urls, &isFromCache);
+            GetDataCollector().AddTaskMsg(uint32_t(seq), "b_dns_from_cache",
+                                          BoolToString(isFromCache));
+            return ok;
+        },
+        [](int, const std::shared_ptr<std::string>&, int error, int) {
+            DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::VerifyCoreFunctionDispatch] server rsp %d", error);
+        });
+}
+
+}  // namespace VUMO::AV

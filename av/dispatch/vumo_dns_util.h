@@ -1,0 +1,23 @@
+// For the sources of CVumoDNS only.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <string>
+
+#include "base/log.h"
+
+#define DNS_LOG(level, ...) vumolog_print(1, level, "VumoDNS", __LINE__, __VA_ARGS__)
+
+namespace VUMO::AV {
+
+// Queries may carry signatures, which don't belong into a log.
+inline std::string WithoutQuery(const std::string& url) { return url.substr(0, url.find('?')); }
+
+// The service gives intervals in seconds; 49 days are the longest that a timer can take.
+inline uint32_t TimerMs(uint32_t seconds) { return std::min(seconds, UINT32_MAX / 1000) * 1000; }
+
+// PEM text of one or more certificates, all of them of authorities.
+bool IsCABundle(const std::string& pem);
+
+}  // namespace VUMO::AV

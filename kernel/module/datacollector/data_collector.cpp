@@ -1,0 +1,366 @@
+#include "kernel/module/datacollector/data_collector.h"
+
+#include <pwd.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <charconv>
+#include <ctime>
+#include <iterator>
+
+#include "av/settings/av_context.h"
+#include "av/settings/setting.h"
+#include "av/settings/version.h"
+#include "base/ids.h"
+#include "base/log.h"
+#include "base/names.h"
+#include "base/time_util.h"
+
+#define DC_LOG(level, ...) vumolog_print(1, level, "DC", __LINE__, __VA_ARGS__)
+
+namespace VUMO::AV {
+
+namespace {
+
+constexpr unsigned kUploadTimer = 0x100000;
+constexpr unsigned kUploadIntervalMs = 15000;
+constexpr int64_t kUploadDelayMs = 2000;
+constexpr uint64_t kQuickLookupMs = 20;
+constexpr size_t kMaxSpeedReports = 7200;
+constexpr std::string_view kSpeedReportPrefix = "1q_";
+
+std::vector<std::string> TakeFront(std::list<std::string>& list, size_t count) {
+    std::vector<std::string> taken;
+    for (; !list.empty() && taken.size() < count; list.pop_front())
+        taken.push_back(std::move(list.front()));
+    return taken;
+}
+
+std::atomic<DataCollector*> g_collector{nullptr};
+
+}  // namespace
+
+DataCollector& GetDataCollector() {
+    if (auto* collector = g_collector.load()) return *collector;
+    // Leaked on purpose: task threads may still report while the process exits.
+    static DataCollector& idle = *new DataCollector;
+    return idle;
+}
+
+void InstallDataCollector(DataCollector* collector) { g_collector = collector; }
+
+DataCollector::DataCollector() : m_task(MakeRef<CVUMOTaskBase>("dc", 10, 1)) {
+    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::DataCollector] enter");
+}
+
+DataCollector::~DataCollector() {
+    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::~DataCollector] enter");
+    m_task->Stop();
+}
+
+void DataCollector::PostToDc(std::function<void()> job) {
+    BASE::CVumoQueueRunner::PostTask(&m_runner, std::move(job), m_task.get());
+}
+
+bool DataCollector::Init() {
+    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::InitDataBase] enter");
+    GetSetting().SetDeviceReporter([](const Setting::DeviceReport& device) {
+        DataCollector& collector = GetDataCollector();
+        const uint32_t seq = NextGlobalSeq();
+        collector.SetTaskStarted(seq, "DeviceInfo",
+                                 {{"DeviceInfo", device.deviceInfo},
+                                  {"SDKVer", device.sdkVersion},
+                                  {"VEVer", device.engineVersion},
+                                  {"net_type", int32_t(device.netType)},
+                                  {"biz_type", int32_t(device.bizType)}});
+        collector.SetTaskFinished(seq, 0, "");
+        collector.Upload(device.userID, "");
+    });
+    if (!m_task->IsRunning()) m_task->Start();
+    PostToDc([this] { OpenDataBase(); });
+    m_inited = true;  // from here on finished tasks find the database open
+    if (m_speedLogger) m_speedLogger->Init();
+    return true;
+}
+
+bool DataCollector::UnInit() {
+    m_inited = false;
+    PostToDc([this] { CloseDataBase(); });
+    if (m_speedLogger) m_speedLogger->UnInit();
+    std::lock_guard lock(m_mutex);
+    m_openTasks.clear();
+    return true;
+}
+
+// --- Open tasks, on the reporters' threads ---
+
+void DataCollector::SetTaskStarted(uint32_t seq, std::string_view type, std::vector<TaskMsg> msgs) {
+    TaskInfo task;
+    task.seq = seq;
+    task.type = type;
+    task.startMs = GetCurrentTimeMs();
+    task.startSec = time(nullptr);
+    task.msgs = {{"OSType", GetOSName()},
+                 {"s_net_type", NetTypeName(int(GetSetting().netType.Get()))}};
+    std::move(msgs.begin(), msgs.end(), std::back_inserter(task.msgs));
+    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::SetTaskStarted], seq: %u, type: %s, time: %llu", seq,
+           task.type.c_str(), static_cast<unsigned long long>(task.startMs));
+
+    std::lock_guard lock(m_mutex);
+    m_openTasks[seq] = std::move(task);
+    if (m_openTasks.size() <= kMaxOpenTasks) return;
+    const TaskInfo& oldest = m_openTasks.begin()->second;
+    DC_LOG(ESYSLOG_WARNING,
+           "[DataCollector::SetTaskStarted], task overflow, remove: seq: %u, type: %s, time: %llu",
+           oldest.seq, oldest.type.c_str(), static_cast<unsigned long long>(oldest.startMs));
+    m_openTasks.erase(m_openTasks.begin());
+}
+
+TaskInfo* DataCollector::FindTask(uint32_t seq) {
+    const auto found = m_openTasks.find(seq);
+    return found == m_openTasks.end() ? nullptr : &found->second;
+}
+
+void DataCollector::AddTaskMsgs(uint32_t seq, std::vector<TaskMsg> msgs) {
+    std::lock_guard lock(m_mutex);
+    if (TaskInfo* task = FindTask(seq))
+        std::move(msgs.begin(), msgs.end(), std::back_inserter(task->msgs));
+}
+
+void DataCollector::SetTaskEvent(uint32_t seq, std::string_view name, std::vector<TaskMsg> msgs) {
+    std::lock_guard lock(m_mutex);
+    TaskInfo* task = FindTask(seq);
+    if (!task) return;
+    task->events.push_back({std::string(name), GetCurrentTimeMs(), std::move(msgs)});
+    if (task->events.size() <= kMaxEvents) return;
+    const TaskEvent& oldest = task->events.front();
+    DC_LOG(ESYSLOG_WARNING,
+           "[DataCollector::SetTaskEvent], event overflow, remove: seq: %u, event: %s, time: %llu",
+           seq, oldest.name.c_str(), static_cast<unsigned long long>(oldest.timeMs));
+    task->events.erase(task->events.begin());
+}
+
+void DataCollector::SetTaskEvent(uint32_t seq, std::string_view name,
+                                 const std::vector<std::pair<std::string, int>>& numbers,
+                                 const std::vector<std::pair<std::string, std::string>>& texts) {
+    std::vector<TaskMsg> msgs(numbers.begin(), numbers.end());
+    msgs.insert(msgs.end(), texts.begin(), texts.end());
+    SetTaskEvent(seq, name, std::move(msgs));
+}
+
+void DataCollector::SetTaskFinished(uint32_t seq, int32_t error, std::string_view result) {
+    TaskInfo task;
+    {
+        std::lock_guard lock(m_mutex);
+        const auto found = m_openTasks.find(seq);
+        if (found == m_openTasks.end()) return;
+        task = std::move(found->second);
+        m_openTasks.erase(found);
+    }
+    task.endMs = GetCurrentTimeMs();
+    task.error = error;
+    task.result = result;
+    task.totalMs = task.minMs = task.maxMs = double(int64_t(task.endMs - task.startMs));
+    if (PendingCount() >= kMaxPending) {
+        DC_LOG(ESYSLOG_WARNING,
+               "[DataCollector::SetTaskFinished] drop task: %s, pending event list size: "
+               "%u(%u, %u, %u)",
+               task.type.c_str(), unsigned(PendingCount()), m_noUserCount.load(),
+               m_waitingCount.load(), m_retryCount.load());
+        return;
+    }
+    AddFinishedTask(std::move(task));
+}
+
+void DataCollector::AddFinishedTask(TaskInfo task) {
+    if (task.type == "LocalDNS" && task.endMs - task.startMs <= kQuickLookupMs) {
+        DC_LOG(ESYSLOG_NOTICE,
+               "[DataCollector::AddFinishedTask] ignore dns time cousumed less then 20 ms");
+        return;
+    }
+    if (!m_inited) return;
+    PostToDc([this, task = std::move(task)] { SaveTaskInfo(task); });
+}
+
+void DataCollector::Upload(const std::string& userId, const std::string& channel) {
+    if (m_uploadScheduled.exchange(true)) {
+        DC_LOG(ESYSLOG_NOTICE, "[DataCollector::Upload], already scheduled. user: %s, channel: %s",
+               userId.c_str(), channel.c_str());
+        return;
+    }
+    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::Upload], user: %s, channel: %s.", userId.c_str(),
+           channel.c_str());
+    BASE::CVumoQueueRunner::PostDelayedTask(
+        &m_runner,
+        [this, channel] {
+            m_uploadScheduled = false;
+            UploadAll(channel);
+        },
+        m_task.get(), kUploadDelayMs);
+}
+
+// --- Records, on "dc" ---
+
+std::string DataCollector::GetDataBaseFile() {
+    std::string path = Setting::GetLogFilePath();
+    if (path.empty()) {
+        const passwd* user = getpwuid(getuid());
+        if (!user || !user->pw_dir || !*user->pw_dir) return "";
+        path = std::string(user->pw_dir) + "/vumolog";
+    }
+    size_t separator = path.rfind('\\');
+    if (separator == std::string::npos) separator = path.rfind('/');
+    if (separator == std::string::npos)
+        DC_LOG(ESYSLOG_WARNING, "[DataCollector::GetDataBaseFile] cannot find file path");
+    path.resize(separator + 1);  // the whole text when there is no separator: npos + 1 is 0
+    path += "vumodc";
+    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::GetDataBaseFile] db full path: %s", path.c_str());
+    return path;
+}
+
+void DataCollector::OpenDataBase() {
+    if (!m_db) {
+        m_db = std::make_shared<DataBaseOperation>();
+        m_db->OpenDB(GetDataBaseFile());
+        if (m_speedLogger) m_speedLogger->SetDataBase(m_db);
+    }
+    m_waitingList.clear();
+    m_retryList.clear();
+    StartTimer();
+    RestoreRecords();
+    UpdatePendingCounts();
+}
+
+// Queues what an earlier run left behind. One database serves one application: records of others
+// are deleted.
+void DataCollector::RestoreRecords() {
+    m_dcSeq = 0;
+    const std::string ownPrefix = std::to_string(GetSetting().GetAppID()) + "_";
+    std::vector<std::string> obsolete;
+    std::vector<std::pair<std::string, uint32_t>> speedReports;
+    m_db->IteratorDB([&](std::string_view key, std::string_view value) {
+        if (key.starts_with(kSpeedReportPrefix)) {
+            speedReports.emplace_back(key, uint32_t(value.size()));
+            return;
+        }
+        uint32_t number = 0;
+        if (key.starts_with(ownPrefix)) {
+            const char* end = key.data() + key.size();
+            const auto [stop, error] =
+                std::from_chars(key.data() + ownPrefix.size(), end, number);
+            if (error == std::errc() && stop == end) {
+                m_dcSeq = std::max(m_dcSeq, number);
+                m_retryList.emplace_back(key);
+                return;
+            }
+        }
+        obsolete.emplace_back(key);
+    });
+    DC_LOG(ESYSLOG_NOTICE,
+           "[DataCollector::InitDataBase] m_dcSeq %d, current retryList count %u, obsoleteList "
+           "count %u",
+           int(m_dcSeq), unsigned(m_retryList.size()), unsigned(obsolete.size()));
+    if (!m_retryList.empty())
+        DC_LOG(ESYSLOG_NOTICE, "[DataCollector::InitDataBase] retryList key from %s to %s",
+               m_retryList.front().c_str(), m_retryList.back().c_str());
+    for (const std::string& key : obsolete) m_db->DeleteData(key);
+
+    if (!m_speedLogger) return;
+    for (const auto& [key, size] : speedReports) m_speedLogger->AddToRetryList(key, size, false);
+    if (m_speedLogger->GetRetryCount() > kMaxSpeedReports) {
+        m_retryList.clear();
+        m_speedLogger->ResetDataBase();
+        m_dcSeq = 0;
+    }
+    m_speedLogger->StartRetryTimer(m_speedLogParams.timeoutMs);
+}
+
+void DataCollector::CloseDataBase() {
+    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::UnInitDataBase] enter");
+    m_retryList.clear();
+    m_noUserIdList.clear();
+    m_waitingList.clear();
+    UpdatePendingCounts();
+    m_dcSeq = 0;
+    KillTimer(kUploadTimer);
+    m_timerStopped = true;
+}
+
+std::string DataCollector::NextDataKey() {
+    return std::to_string(GetSetting().GetAppID()) + "_" + std::to_string(++m_dcSeq);
+}
+
+void DataCollector::SaveTaskInfo(const TaskInfo& task) {
+    const std::string userId = GetSetting().GetUserID();
+    if (userId.empty()) {
+        m_noUserIdList.push_back(task);
+        UpdatePendingCounts();
+        return;
+    }
+    SaveNoUserIdList();
+    RestartTimerIfStopped();
+    if (!StoreRecord(task, userId))
+        DC_LOG(ESYSLOG_ERROR, "[DataCollector::SaveTaskInfo] add data failed");
+    if (m_waitingList.size() >= kBatchSize) {
+        Keys batch = TakeFront(m_waitingList, kBatchSize);
+        DC_LOG(ESYSLOG_NOTICE, "[DataCollector::SaveTaskInfo] report data %d", int(batch.size()));
+        UploadCollectData(std::move(batch), "");
+    }
+    UpdatePendingCounts();
+}
+
+void DataCollector::SaveNoUserIdList() {
+    const std::string userId = GetSetting().GetUserID();
+    if (m_noUserIdList.empty() || userId.empty()) return;
+    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::SaveNoUsrIdList] enter");
+    for (const TaskInfo& task : m_noUserIdList)
+        if (!StoreRecord(task, userId))
+            DC_LOG(ESYSLOG_ERROR, "[DataCollector::SaveNoUserIdList] add data failed");
+    m_noUserIdList.clear();
+    UpdatePendingCounts();
+}
+
+bool DataCollector::StoreRecord(const TaskInfo& task, const std::string& userId) {
+    std::string key = NextDataKey();
+    const std::string json = TaskInfoToJson(
+        task, {userId, GetSDKBuildTime(), GetSDKBuildTag(), GetEngineVersion()});
+    const bool isStored = m_db->AddData(key, json);
+    m_waitingList.push_back(std::move(key));
+    return isStored;
+}
+
+void DataCollector::UpdatePendingCounts() {
+    m_noUserCount = uint32_t(m_noUserIdList.size());
+    m_waitingCount = uint32_t(m_waitingList.size());
+    m_retryCount = uint32_t(m_retryList.size());
+}
+
+void DataCollector::StartTimer() {
+    SetTimer(kUploadIntervalMs, kUploadTimer, false);
+    m_timerStopped = false;
+}
+
+void DataCollector::RestartTimerIfStopped() {
+    if (!m_timerStopped) return;
+    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::RestartTimer]");
+    StartTimer();
+}
+
+void DataCollector::OnTimer(unsigned id) {
+    if (id != kUploadTimer) return;
+    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::OnTimer] enter");
+    const bool isRetry = !m_retryList.empty();
+    Keys batch = TakeFront(isRetry ? m_retryList : m_waitingList, kBatchSize);
+    if (batch.empty()) {
+        DC_LOG(ESYSLOG_NOTICE, "[DataCollector::OnTimer] there is nothing to report");
+        KillTimer(kUploadTimer);
+        m_timerStopped = true;
+        return;
+    }
+    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::OnTimer] send %s list data %d",
+           isRetry ? "retry" : "waiting", int(batch.size()));
+    UploadCollectData(std::move(batch), "");
+    UpdatePendingCounts();
+}
+
+}  // namespace VUMO::AV
