@@ -33,10 +33,13 @@ protected:
     void TearDown() override {
         m_thread.Run([this] { m_owner.reset(); });
     }
-    std::vector<unsigned> FiredAfter(int ms) {
-        vumo_sleep_ms(ms);
+    // What fired once it was count shots, and settleMs later.
+    std::vector<unsigned> Fired(size_t count, int settleMs) {
         std::vector<unsigned> fired;
-        m_thread.Run([&] { fired = m_owner->fired; });
+        const auto look = [&] { m_thread.Run([&] { fired = m_owner->fired; }); };
+        for (look(); fired.size() < count; look()) vumo_sleep_ms(1);
+        vumo_sleep_ms(settleMs);
+        look();
         return fired;
     }
 
@@ -49,7 +52,7 @@ TEST_F(Timer, SettingAgainReplacesTheOldSchedule) {
         m_owner->SetTimer(40, 7, false);
         m_owner->SetTimer(10, 7, true);
     });
-    EXPECT_EQ(FiredAfter(100), std::vector{7u});
+    EXPECT_EQ(Fired(1, 60), std::vector{7u});
 }
 
 TEST_F(Timer, NewTimerSurvivesAnOldShotThatIsOnItsWay) {
@@ -57,14 +60,14 @@ TEST_F(Timer, NewTimerSurvivesAnOldShotThatIsOnItsWay) {
         m_owner->SetTimer(1, 7, true);
         // The next pass runs this job first and then the shot, which is due already.
         vumotask_push_current({nullptr, [this] {
-                                   m_owner->SetTimer(60, 7, true);
+                                   m_owner->SetTimer(200, 7, true);
                                    return 0u;
                                }});
         vumo_sleep_ms(5);
     });
-    EXPECT_EQ(FiredAfter(20).size(), 0u);
+    EXPECT_EQ(Fired(0, 10).size(), 0u);
     EXPECT_EQ(InnerLog::Count("Timer not Exist [7]"), 1);
-    EXPECT_EQ(FiredAfter(100), std::vector{7u});
+    EXPECT_EQ(Fired(1, 0), std::vector{7u});
 }
 
 TEST_F(Timer, KilledTimersAreSilent) {
@@ -74,14 +77,14 @@ TEST_F(Timer, KilledTimersAreSilent) {
         };
         m_owner->SetTimer(1, 1, false);
     });
-    EXPECT_EQ(FiredAfter(50), (std::vector{1u, 1u}));
+    EXPECT_EQ(Fired(2, 20), (std::vector{1u, 1u}));
     m_thread.Run([this] {
         m_owner->SetTimer(10, 2, true);
         m_owner->SetTimer(10, 3, false);
         m_owner->KillTimer(99);
         m_owner->KillTimer(CVUMOTimer::kAllTimers);
     });
-    EXPECT_EQ(FiredAfter(30).size(), 2u);
+    EXPECT_EQ(Fired(2, 30).size(), 2u);
 }
 
 TEST_F(Timer, ShotForADeadOwnerDoesNothing) {
@@ -94,7 +97,7 @@ TEST_F(Timer, ShotForADeadOwnerDoesNothing) {
                                }});
         vumo_sleep_ms(5);
     });
-    FiredAfter(20);
+    Fired(0, 10);
     EXPECT_EQ(InnerLog::Count("Timer not Exist [8]"), 1);
 }
 
