@@ -12,8 +12,8 @@ constexpr int kErBsac = 22;
 constexpr int kPs = 29;
 constexpr int kAls = 36;
 constexpr int kExplicitRate = 15;
-constexpr int kSampleRates[16] = {96000, 88200, 64000, 48000, 44100, 32000, 24000, 22050,
-                                  16000, 12000, 11025, 8000,  7350};
+constexpr int kSampleRates[16] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
+                                  22050, 16000, 12000, 11025, 8000,  7350};
 constexpr int kChannels[8] = {0, 1, 2, 3, 4, 5, 6, 8};
 
 // Up to 32 bits a read, zeros behind the end.
@@ -54,7 +54,9 @@ int ReadSampleRate(BitReader& in, int* index) {
 }
 
 // Some encoders write 29 as an ordinary type: what follows then reads as an AAC-LC payload.
-bool SignalsPs(const BitReader& in) { return !((in.Peek(3) & 3) && !(in.Peek(9) & 0x3F)); }
+bool SignalsPs(const BitReader& in) {
+    return !((in.Peek(3) & 3) && !(in.Peek(9) & 0x3F));
+}
 
 bool ReadAls(BitReader& in, Mpeg4AudioConfig* out) {
     in.Skip(5);
@@ -142,8 +144,7 @@ int ParseAudioSpecificConfig(Mpeg4AudioConfig* out, const uint8_t* data, int siz
     if (out->objectType == kAls && !ReadAls(in, out)) return -1;
     if (syncExtension && out->extObjectType != kSbr) ReadSyncExtension(in, out);
 
-    if (out->sbr == 0 || (out->ps == -1 && out->objectType != 2) || out->channels >= 2)
-        out->ps = 0;
+    if (out->sbr == 0 || (out->ps == -1 && out->objectType != 2) || out->channels >= 2) out->ps = 0;
     return 0;
 }
 
@@ -165,15 +166,24 @@ int WriteAdtsHeader(const Mpeg4AudioConfig& config, int payloadSize, uint8_t* ou
 std::span<const uint8_t> GetAacSilentFrame(const uint8_t* config, int size) {
     if (!config || size != 2) return {};
     switch (config[0] << 8 | config[1]) {
-        case 0x1190: return kSilence48000Stereo;
-        case 0x1188: return kSilence48000Mono;
-        case 0x1210: return kSilence44100Stereo;
-        case 0x1208: return kSilence44100Mono;
-        case 0x1310: return kSilence24000Stereo;
-        case 0x1308: return kSilence24000Mono;
-        case 0x1390: return kSilence22050Stereo;
-        case 0x1388: return kSilence22050Mono;
-        default: return {};
+        case 0x1190:
+            return kSilence48000Stereo;
+        case 0x1188:
+            return kSilence48000Mono;
+        case 0x1210:
+            return kSilence44100Stereo;
+        case 0x1208:
+            return kSilence44100Mono;
+        case 0x1310:
+            return kSilence24000Stereo;
+        case 0x1308:
+            return kSilence24000Mono;
+        case 0x1390:
+            return kSilence22050Stereo;
+        case 0x1388:
+            return kSilence22050Mono;
+        default:
+            return {};
     }
 }
 

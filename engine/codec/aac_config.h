@@ -20,8 +20,8 @@ struct Mpeg4AudioConfig {
     int ps = -1;  // as sbr
 };
 
-// Reads past the end as zero bits. With `syncExtension` it also looks for SBR and PS signalled behind
-// the configuration. 0, or -1 for an ALS configuration that fails its checks.
+// Reads past the end as zero bits. With `syncExtension` it also looks for SBR and PS signalled
+// behind the configuration. 0, or -1 for an ALS configuration that fails its checks.
 int ParseAudioSpecificConfig(Mpeg4AudioConfig* out, const uint8_t* data, int size,
                              bool syncExtension);
 

@@ -13,8 +13,12 @@ namespace AVE {
 void CAACEncoder::Deleter::operator()(AVCodecContext* context) const {
     avcodec_free_context(&context);
 }
-void CAACEncoder::Deleter::operator()(AVFrame* frame) const { av_frame_free(&frame); }
-void CAACEncoder::Deleter::operator()(AVPacket* packet) const { av_packet_free(&packet); }
+void CAACEncoder::Deleter::operator()(AVFrame* frame) const {
+    av_frame_free(&frame);
+}
+void CAACEncoder::Deleter::operator()(AVPacket* packet) const {
+    av_packet_free(&packet);
+}
 
 CAACEncoder::CAACEncoder(int id) : CAudioEncoder(id, kCodecAac, 44100, 1, 48000) {
     m_hangover = 2;

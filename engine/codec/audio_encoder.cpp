@@ -15,11 +15,16 @@ std::unique_ptr<CAudioEncoder> CAudioEncoder::Create(int id) {
     Log("[INFO] AudioEncoder --- Create audio encoder:%d.\n", id);
     switch (id) {
         case kHeAac:
-        case kAac: return std::make_unique<CAACEncoder>(id);
-        case kSilk: return std::make_unique<CSilkEncoder>();
-        case kEvs: return std::make_unique<CEvsEncoder>();
-        case kOpus: return std::make_unique<COpusEncoder>();
-        case kMp3: return std::make_unique<CMp3Encoder>();
+        case kAac:
+            return std::make_unique<CAACEncoder>(id);
+        case kSilk:
+            return std::make_unique<CSilkEncoder>();
+        case kEvs:
+            return std::make_unique<CEvsEncoder>();
+        case kOpus:
+            return std::make_unique<COpusEncoder>();
+        case kMp3:
+            return std::make_unique<CMp3Encoder>();
     }
     LogError("[ERROR] AudioEncoder --- Create audio encoder failed:%d.\n", id);
     return nullptr;

@@ -48,7 +48,10 @@ public:
 
 protected:
     CAudioEncoder(int id, int codec, int sampleRate, int channels, int bitrate)
-        : m_id(id), m_codec(codec), m_sampleRate(sampleRate), m_channels(channels),
+        : m_id(id),
+          m_codec(codec),
+          m_sampleRate(sampleRate),
+          m_channels(channels),
           m_bitrate(bitrate) {}
 
     // Opens the codec for the rate, channels and bitrate asked for, and writes the fields below

@@ -22,16 +22,23 @@ int ChooseBitrate(int sampleRate, int bitrate) {
                                                                                    : otherwise;
     };
     switch (sampleRate) {
-        case 8000: return 8000;
-        case 16000: return oneOf({13200}, 16400);
-        case 32000: return oneOf({16400, 24400, 48000, 64000}, 32000);
-        case 48000: return oneOf({32000, 64000, 96000, 128000}, 48000);
-        default: return 0;
+        case 8000:
+            return 8000;
+        case 16000:
+            return oneOf({13200}, 16400);
+        case 32000:
+            return oneOf({16400, 24400, 48000, 64000}, 32000);
+        case 48000:
+            return oneOf({32000, 64000, 96000, 128000}, 48000);
+        default:
+            return 0;
     }
 }
 
 // Opus has no 32000 Hz.
-int CodecRate(int sampleRate) { return sampleRate == 32000 ? 48000 : sampleRate; }
+int CodecRate(int sampleRate) {
+    return sampleRate == 32000 ? 48000 : sampleRate;
+}
 
 }  // namespace
 
@@ -72,15 +79,17 @@ int evs_adapter_encode_frame(evs_encoder* encoder, const int16_t* pcm, int sampl
         return -1;
     int16_t frame[48000 / kFramesPerSecond];
     encoder->toCodec.Process(frame, pcm, samples);
-    const int written = opus_encode(encoder->opus.get(), frame,
-                                    CodecRate(encoder->sampleRate) / kFramesPerSecond, out,
-                                    encoder->frameBytes);
+    const int written =
+        opus_encode(encoder->opus.get(), frame, CodecRate(encoder->sampleRate) / kFramesPerSecond,
+                    out, encoder->frameBytes);
     if (written <= 0) return -1;
     *bytes = written;
     return 0;
 }
 
-void evs_adapter_encoder_free(evs_encoder* encoder) { delete encoder; }
+void evs_adapter_encoder_free(evs_encoder* encoder) {
+    delete encoder;
+}
 
 evs_decoder* evs_adapter_decoder_create(int sample_rate, int bitrate) {
     if (!ChooseBitrate(sample_rate, bitrate)) return nullptr;
@@ -117,4 +126,6 @@ int evs_adapter_decode_partial_copy(evs_decoder* decoder, const uint8_t* next, i
     return Decode(decoder, next, size, 1, pcm, samples);
 }
 
-void evs_adapter_decoder_free(evs_decoder* decoder) { delete decoder; }
+void evs_adapter_decoder_free(evs_decoder* decoder) {
+    delete decoder;
+}

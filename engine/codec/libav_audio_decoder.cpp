@@ -10,9 +10,15 @@ extern "C" {
 
 namespace AVE {
 
-void LibavAudioDecoder::FreeContext(AVCodecContext** context) { avcodec_free_context(context); }
-void LibavAudioDecoder::FreeFrame(AVFrame** frame) { av_frame_free(frame); }
-void LibavAudioDecoder::FreeConverter(SwrContext** converter) { swr_free(converter); }
+void LibavAudioDecoder::FreeContext(AVCodecContext** context) {
+    avcodec_free_context(context);
+}
+void LibavAudioDecoder::FreeFrame(AVFrame** frame) {
+    av_frame_free(frame);
+}
+void LibavAudioDecoder::FreeConverter(SwrContext** converter) {
+    swr_free(converter);
+}
 
 LibavAudioDecoder::LibavAudioDecoder() : m_frame(av_frame_alloc()) {}
 LibavAudioDecoder::~LibavAudioDecoder() = default;

@@ -26,14 +26,17 @@ public:
     bool IsOpen() const { return m_context != nullptr; }
     // Forgets what earlier packets left behind.
     void Flush();
-    // 0, -1 when the PCM needs more than `capacity` bytes or there is none, else libavcodec's error.
+    // 0, -1 when the PCM needs more than `capacity` bytes or there is none, else libavcodec's
+    // error.
     int Decode(const uint8_t* packet, int size, int16_t* pcm, int capacity, AudioPcmInfo* out);
 
 private:
     template <auto Free>
     struct Deleter {
         template <typename T>
-        void operator()(T* p) const { Free(&p); }
+        void operator()(T* p) const {
+            Free(&p);
+        }
     };
     static void FreeContext(AVCodecContext** context);
     static void FreeFrame(AVFrame** frame);

@@ -4,7 +4,9 @@
 
 namespace AVE {
 
-CMp3Decoder::CMp3Decoder() { m_decoder.Open(LibavAudioDecoder::Codec::Mp3, {}); }
+CMp3Decoder::CMp3Decoder() {
+    m_decoder.Open(LibavAudioDecoder::Codec::Mp3, {});
+}
 
 int CMp3Decoder::Decode(const uint8_t* packet, int size, int16_t* pcm, int* bytes,
                         AudioPcmInfo* info) {

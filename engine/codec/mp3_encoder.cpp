@@ -31,9 +31,13 @@ int ProfileSampleRate(int otherwise) {
 
 }  // namespace
 
-void CMp3Encoder::Deleter::operator()(lame_global_struct* lame) const { lame_close(lame); }
+void CMp3Encoder::Deleter::operator()(lame_global_struct* lame) const {
+    lame_close(lame);
+}
 
-CMp3Encoder::CMp3Encoder() : CAudioEncoder(kMp3, kCodecMp3, 44100, 1, 48000) { m_hangover = 2; }
+CMp3Encoder::CMp3Encoder() : CAudioEncoder(kMp3, kCodecMp3, 44100, 1, 48000) {
+    m_hangover = 2;
+}
 
 void CMp3Encoder::SetBitrate(int bitrate) {
     bitrate = ClampBitrate(bitrate);

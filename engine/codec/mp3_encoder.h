@@ -9,8 +9,8 @@ struct lame_global_struct;
 
 namespace AVE {
 
-// Constant bitrate. The setting "audio_profile" decides the sample rate: "high" (the default) 44100,
-// "medium" 16000, "low" 8000; with another value it is the one asked for.
+// Constant bitrate. The setting "audio_profile" decides the sample rate: "high" (the default)
+// 44100, "medium" 16000, "low" 8000; with another value it is the one asked for.
 class CMp3Encoder : public CAudioEncoder {
 public:
     CMp3Encoder();

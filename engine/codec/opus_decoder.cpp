@@ -16,10 +16,17 @@ bool OpusPacketHasFec(const uint8_t* packet, int size) {
     int silkFrames;
     switch (ms) {
         case 10:
-        case 20: silkFrames = 1; break;
-        case 40: silkFrames = 2; break;
-        case 60: silkFrames = 3; break;
-        default: return false;
+        case 20:
+            silkFrames = 1;
+            break;
+        case 40:
+            silkFrames = 2;
+            break;
+        case 60:
+            silkFrames = 3;
+            break;
+        default:
+            return false;
     }
     const unsigned char* frames[48];
     opus_int16 sizes[48];
@@ -50,10 +57,9 @@ int COpusDecoder::Fail(int* bytes) const {
 }
 
 int COpusDecoder::Finish(int samples, int* bytes, AudioPcmInfo* info) {
-    return Produced({.bytes = samples * 2 * m_channels,
-                     .sampleRate = m_sampleRate,
-                     .channels = m_channels},
-                    bytes, info);
+    return Produced(
+        {.bytes = samples * 2 * m_channels, .sampleRate = m_sampleRate, .channels = m_channels},
+        bytes, info);
 }
 
 int COpusDecoder::Decode(const uint8_t* packet, int size, int16_t* pcm, int* bytes,

@@ -37,8 +37,7 @@ bool COpusEncoder::Open(int sampleRate, int channels, int bitrate) {
     m_channels = channels;
     m_frameSamples = m_sampleRate / 50;
     int code = OPUS_OK;
-    m_encoder.reset(
-        opus_encoder_create(m_sampleRate, m_channels, OPUS_APPLICATION_AUDIO, &code));
+    m_encoder.reset(opus_encoder_create(m_sampleRate, m_channels, OPUS_APPLICATION_AUDIO, &code));
     if (!m_encoder) {
         LogError("[Error] COpusEncoder -- create encoder error: 0x%x, fs: %d, ch: %d.\n",
                  unsigned(code), m_sampleRate, m_channels);

@@ -14,7 +14,9 @@ constexpr int kMaxSamples = 5760;
 SilkKitDecoder::SilkKitDecoder(int sampleRate)
     : m_sampleRate(sampleRate), m_state(opus_decoder_create(sampleRate, 1, nullptr)) {}
 
-SilkKitDecoder::~SilkKitDecoder() { opus_decoder_destroy(m_state); }
+SilkKitDecoder::~SilkKitDecoder() {
+    opus_decoder_destroy(m_state);
+}
 
 int SilkKitDecoder::Decode(const uint8_t* packet, int size, int16_t* pcm, int room) {
     if (!m_state || !packet || size <= 0) return -1;
@@ -39,7 +41,9 @@ SilkKitEncoder::SilkKitEncoder(int sampleRate)
     if (m_state) opus_encoder_ctl(m_state, OPUS_SET_COMPLEXITY(2));
 }
 
-SilkKitEncoder::~SilkKitEncoder() { opus_encoder_destroy(m_state); }
+SilkKitEncoder::~SilkKitEncoder() {
+    opus_encoder_destroy(m_state);
+}
 
 int SilkKitEncoder::Encode(const int16_t* pcm, int samples, int bitrate, uint8_t* out, int room) {
     opus_encoder_ctl(m_state, OPUS_SET_BITRATE(bitrate));

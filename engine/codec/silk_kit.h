@@ -10,8 +10,8 @@ namespace AVE {
 
 // The SILK speech codec as the engine uses it: mono, one 20 ms frame a packet.
 //
-// The SILK kit can't be had as a package. Opus, which carries a later SILK inside, stands in for it:
-// what this encodes it also decodes, but REAL SILK PACKETS CAN'T BE DECODED. To put the kit in,
+// The SILK kit can't be had as a package. Opus, which carries a later SILK inside, stands in for
+// it: what this encodes it also decodes, but REAL SILK PACKETS CAN'T BE DECODED. To put the kit in,
 // replace silk_kit.cpp.
 class SilkKitDecoder {
 public:

@@ -46,7 +46,8 @@ void H264Parser::SetInput(const uint8_t* data, int64_t size) {
 }
 
 NaluResult H264Parser::ReadNextNalu(H264Nalu* nalu) {
-    if (!AVE::NextNalUnit(&m_data, &m_size, &nalu->data, &nalu->size)) return NaluResult::EndOfStream;
+    if (!AVE::NextNalUnit(&m_data, &m_size, &nalu->data, &nalu->size))
+        return NaluResult::EndOfStream;
     if (!m_reader.Init(nalu->data, nalu->size)) return NaluResult::Empty;
 
     int forbidden;

@@ -14,8 +14,8 @@ namespace AVE {
 // skipped before more data is looked at, and `codeSize` is 0.
 bool FindStartCode(const uint8_t* data, int64_t size, int64_t* offset, int* codeSize);
 
-// Takes the next unit behind a start code off the front of `data`. False when no start code is left.
-// The unit is empty when another start code follows at once.
+// Takes the next unit behind a start code off the front of `data`. False when no start code is
+// left. The unit is empty when another start code follows at once.
 bool NextNalUnit(const uint8_t** data, int64_t* size, const uint8_t** unit, int64_t* unitSize);
 
 }  // namespace AVE

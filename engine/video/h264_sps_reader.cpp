@@ -20,9 +20,9 @@ constexpr std::array<uint8_t, 64> kDefault8x8[] = {
 // Table E-1, from aspect_ratio_idc 0.
 constexpr struct {
     int width, height;
-} kSampleAspectRatios[] = {{0, 0},   {1, 1},   {12, 11}, {10, 11}, {16, 11}, {40, 33},
-                           {24, 11}, {20, 11}, {32, 11}, {80, 33}, {18, 11}, {15, 11},
-                           {64, 33}, {160, 99}, {4, 3},  {3, 2},   {2, 1}};
+} kSampleAspectRatios[] = {{0, 0},   {1, 1},    {12, 11}, {10, 11}, {16, 11}, {40, 33},
+                           {24, 11}, {20, 11},  {32, 11}, {80, 33}, {18, 11}, {15, 11},
+                           {64, 33}, {160, 99}, {4, 3},   {3, 2},   {2, 1}};
 constexpr int kExtendedSar = 255;
 
 // False: broken. `useDefault` is set when the list says so.

@@ -52,7 +52,8 @@ public:
     static std::vector<uint8_t> InsertEmulationPrevention(std::span<const uint8_t> in);
     static std::vector<uint8_t> RemoveEmulationPrevention(std::span<const uint8_t> in);
 
-    // The message of an SEI unit, header included. False when it is cut short or of an unknown type.
+    // The message of an SEI unit, header included. False when it is cut short or of an unknown
+    // type.
     static bool ParseSeiPayload(std::span<const uint8_t> nalu, bool h265, Message* out);
 
     // A custom or unparsed H.264 unit as it is handed to the application: the kind as a 32-bit
@@ -62,7 +63,8 @@ public:
                                  std::vector<uint8_t>* out);
 
 protected:
-    static void LogEvery200th(uint32_t count, const char* format, int channelIndex);
+    // The 1st, 201st, 401st ... received message.
+    static void LogEvery200th(uint32_t count, const char* what, int channelIndex);
 };
 
 // Bytes of the parameter sets that a length-prefixed frame begins with, lengths included.

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <optional>
 #include <vector>
 
 #include "engine/framework/module_base.h"
@@ -53,13 +54,14 @@ private:
     int m_mediaInfoType = 1;
     int m_sendType = kInVideoFrame;
     int m_channelIndex = -1;
+    uint32_t m_refusedCount = 0;
     uint32_t m_inputCount = 0;
     uint32_t m_insertCount = 0;
     uint32_t m_sendCount = 0;
     std::deque<Item> m_queue;
     std::vector<uint8_t> m_inserted;
     MediaFrame m_workFrame;
-    int64_t m_lastSingleFrameMs = 0;
+    std::optional<int64_t> m_lastSingleFrameMs;
 };
 
 }  // namespace AVE

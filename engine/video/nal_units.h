@@ -23,9 +23,9 @@ inline void WriteU32(uint8_t* p, uint32_t value) {
 //     for (std::span<const uint8_t> nalu : NalUnits(data, size)) ...
 //
 // Every unit lies wholly inside the frame and holds at least one byte; its length field is the
-// 4 bytes before its data(). The walk ends at the first length that is 0 or points beyond the frame.
-// With Byte = uint8_t the units may be written, and so may the length field of a unit once the
-// loop has handed it out.
+// 4 bytes before its data(). The walk ends at the first length that is 0 or points beyond the
+// frame. With Byte = uint8_t the units may be written, and so may the length field of a unit once
+// the loop has handed it out.
 template <typename Byte>
 class BasicNalUnits {
 public:
@@ -73,7 +73,11 @@ private:
 using NalUnits = BasicNalUnits<const uint8_t>;
 using WritableNalUnits = BasicNalUnits<uint8_t>;
 
-inline int H264NaluType(std::span<const uint8_t> nalu) { return nalu[0] & 0x1F; }
-inline int H265NaluType(std::span<const uint8_t> nalu) { return nalu[0] >> 1 & 0x3F; }
+inline int H264NaluType(std::span<const uint8_t> nalu) {
+    return nalu[0] & 0x1F;
+}
+inline int H265NaluType(std::span<const uint8_t> nalu) {
+    return nalu[0] >> 1 & 0x3F;
+}
 
 }  // namespace AVE

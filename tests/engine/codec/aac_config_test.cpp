@@ -16,18 +16,25 @@ TEST(AacConfig, Parses) {
         const char* what;
         Bytes config;
         int objectType, rate, channels, sbr, extRate, ps;
-    } cases[] = {{"AAC-LC", {0x12, 0x10}, 2, 44100, 2, -1, 0, 0},
-                 {"mono leaves PS open", {0x12, 0x08}, 2, 44100, 1, -1, 0, -1},
-                 {"SBR off behind the configuration", {0x12, 0x08, 0x56, 0xE5, 0x00}, 2, 44100, 1,
-                  0, 0, 0},
-                 {"SBR on behind the configuration", {0x13, 0x90, 0x56, 0xE5, 0xA0}, 2, 22050, 2, 1,
-                  44100, 0},
-                 {"HE-AAC", {0x2B, 0x92, 0x08, 0x00}, 2, 22050, 2, 1, 44100, 0},
-                 {"explicit rate", {0x17, 0x80, 0x1F, 0x40, 0x10}, 2, 16000, 2, -1, 0, 0},
-                 {"cut short", {0x12}, 2, 44100, 0, -1, 0, -1}};
+    } cases[] = {
+        {"AAC-LC", {0x12, 0x10}, 2, 44100, 2, -1, 0, 0},
+        {"mono leaves PS open", {0x12, 0x08}, 2, 44100, 1, -1, 0, -1},
+        {"SBR off behind the configuration", {0x12, 0x08, 0x56, 0xE5, 0x00}, 2, 44100, 1, 0, 0, 0},
+        {"SBR on behind the configuration",
+         {0x13, 0x90, 0x56, 0xE5, 0xA0},
+         2,
+         22050,
+         2,
+         1,
+         44100,
+         0},
+        {"HE-AAC", {0x2B, 0x92, 0x08, 0x00}, 2, 22050, 2, 1, 44100, 0},
+        {"explicit rate", {0x17, 0x80, 0x1F, 0x40, 0x10}, 2, 16000, 2, -1, 0, 0},
+        {"cut short", {0x12}, 2, 44100, 0, -1, 0, -1}};
     for (const auto& c : cases) {
         Mpeg4AudioConfig parsed;
-        ASSERT_EQ(ParseAudioSpecificConfig(&parsed, c.config.data(), int(c.config.size()), true), 0);
+        ASSERT_EQ(ParseAudioSpecificConfig(&parsed, c.config.data(), int(c.config.size()), true),
+                  0);
         EXPECT_EQ(parsed.objectType, c.objectType) << c.what;
         EXPECT_EQ(parsed.sampleRate, c.rate) << c.what;
         EXPECT_EQ(parsed.channels, c.channels) << c.what;

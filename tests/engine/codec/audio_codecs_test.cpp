@@ -32,7 +32,8 @@ struct Sink {
             return 0;
         };
         encoder.output.data = [this](MediaFrame& f) {
-            packets.push_back({f.dts, f.pts, f.voice, Bytes(f.Payload().begin(), f.Payload().end())});
+            packets.push_back(
+                {f.dts, f.pts, f.voice, Bytes(f.Payload().begin(), f.Payload().end())});
             return 0;
         };
     }
@@ -48,8 +49,8 @@ void Feed(CAudioEncoder& encoder, std::vector<int16_t> pcm, int64_t dts, int voi
     encoder.Encode(frame, discontinuous);
 }
 
-// Half a second of silence and half a second of tone, in blocks that fit no codec's frame, must come
-// back with the tone at its time and at its strength.
+// Half a second of silence and half a second of tone, in blocks that fit no codec's frame, must
+// come back with the tone at its time and at its strength.
 TEST(AudioCodecs, SoundComesBackAtItsTime) {
     struct {
         const char* what;
@@ -137,8 +138,11 @@ TEST(AudioEncoders, SettingsAreBounded) {
     EXPECT_EQ(CAudioEncoder::Create(6), nullptr);
 
     auto evs = CAudioEncoder::Create(CAudioEncoder::kEvs);
-    for (const auto& [asked, used] : {std::pair{40000, 32000}, {48000, 32000}, {20000, 16400},
-                                      {20400, 24400}, {99000, 64000}}) {
+    for (const auto& [asked, used] : {std::pair{40000, 32000},
+                                      {48000, 32000},
+                                      {20000, 16400},
+                                      {20400, 24400},
+                                      {99000, 64000}}) {
         evs->Init(32000, 1, asked);
         EXPECT_EQ(evs->GetBitrate(), used) << asked;
     }
@@ -197,9 +201,9 @@ TEST(AudioDecoders, NeverWriteBeyondTheRoomGiven) {
         const int needed = sink.format.samplesPerFrame * 2;
         std::vector<int16_t> pcm(needed / 2 - 1);  // the sanitizer guards its end
         int bytes = needed - 2;
-        EXPECT_NE(decoder->Decode(packet.data.data(), int(packet.data.size()), pcm.data(), &bytes,
-                                  &info),
-                  0);
+        EXPECT_NE(
+            decoder->Decode(packet.data.data(), int(packet.data.size()), pcm.data(), &bytes, &info),
+            0);
         EXPECT_EQ(bytes, 0);
         bytes = 100;
         EXPECT_NE(decoder->Conceal(pcm.data(), &bytes, &info), 0);
@@ -235,8 +239,8 @@ TEST(AacDecoder, MixesDownWhatWasAnnouncedAsMono) {
     std::vector<int16_t> pcm(8192);
     int bytes = 16384;
     AudioPcmInfo info;
-    ASSERT_EQ(decoder->Decode(stereo.data.data(), int(stereo.data.size()), pcm.data(), &bytes, &info),
-              0);
+    ASSERT_EQ(
+        decoder->Decode(stereo.data.data(), int(stereo.data.size()), pcm.data(), &bytes, &info), 0);
     EXPECT_EQ(info.channels, 1);
     EXPECT_EQ(bytes, 2048);
 }

@@ -69,8 +69,7 @@ TEST(NalBitReader, ExpGolombCodesAreBounded) {
                  {31, 1, false, 0},
                  {32, 0, false, 0}};
     for (const auto& c : cases) {
-        const Bytes bytes =
-            BitWriter().Bits(c.zeros, 0).Bits(1, 1).Bits(c.zeros, c.rest).Bytes();
+        const Bytes bytes = BitWriter().Bits(c.zeros, 0).Bits(1, 1).Bits(c.zeros, c.rest).Bytes();
         NalBitReader reader;
         ASSERT_TRUE(reader.Init(bytes.data(), int64_t(bytes.size())));
         int value = 0;
@@ -80,8 +79,8 @@ TEST(NalBitReader, ExpGolombCodesAreBounded) {
 }
 
 TEST(H264Parser, WalksUnitsBehindBothStartCodes) {
-    const Bytes frame = Concat({{9, 9}, kStart4, {0x67, 1}, kStart4, kStart3, {0x68}, kStart4,
-                                {0xE5, 1}});
+    const Bytes frame =
+        Concat({{9, 9}, kStart4, {0x67, 1}, kStart4, kStart3, {0x68}, kStart4, {0xE5, 1}});
     H264Parser parser;
     parser.SetInput(frame.data(), int64_t(frame.size()));
     H264Nalu nalu;
@@ -133,9 +132,9 @@ TEST(H264Parser, ABrokenSpsChangesNothing) {
 
 // As x264 writes it: High profile, 1280x720, with timing and bitstream restriction.
 TEST(H264Parser, ReadsAnEncodersSps) {
-    const Bytes sps = Concat({kStart4, {0x67, 0x64, 0x00, 0x1f, 0xac, 0xd9, 0x40, 0x50, 0x05, 0xbb,
-                                        0x01, 0x10, 0x00, 0x00, 0x03, 0x00, 0x10, 0x00, 0x00, 0x03,
-                                        0x03, 0x20, 0xf1, 0x83, 0x19, 0x60}});
+    const Bytes sps = Concat(
+        {kStart4, {0x67, 0x64, 0x00, 0x1f, 0xac, 0xd9, 0x40, 0x50, 0x05, 0xbb, 0x01, 0x10, 0x00,
+                   0x00, 0x03, 0x00, 0x10, 0x00, 0x00, 0x03, 0x03, 0x20, 0xf1, 0x83, 0x19, 0x60}});
     H264Parser parser;
     int id = -1;
     ASSERT_EQ(Parse(parser, sps, &id), NaluResult::Ok);
