@@ -97,6 +97,7 @@ CVumoHttpClient::CVumoHttpClient(bool forceNewConnection)
     // Trust comes from the context callback alone, not from files of the machine.
     set(CURLOPT_CAINFO, static_cast<char*>(nullptr));
     set(CURLOPT_CAPATH, static_cast<char*>(nullptr));
+    set(CURLOPT_CA_CACHE_TIMEOUT, 0L);  // or libcurl puts an earlier connection's in its place
     set(CURLOPT_SSL_CTX_FUNCTION, OnTlsContext);
 }
 

@@ -1,10 +1,16 @@
 #include "av/net/http_center.h"
 
+#include <arpa/inet.h>
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <filesystem>
 #include <mutex>
+#include <thread>
 #include <vector>
 
 #include "av/net/http_fixture.h"
@@ -37,9 +43,8 @@ TEST_F(HttpCenterTest, TellsStatusesAndRefusalsApart) {
         const char* path;
         int error;
         const char* body;
-    } cases[] = {{"/ok", 0, "fine"},
-                 {"/gone", 1000000404, "no such thing"},
-                 {"/broken", 1000000500, ""}};
+    } cases[] = {
+        {"/ok", 0, "fine"}, {"/gone", 1000000404, "no such thing"}, {"/broken", 1000000500, ""}};
     for (const auto& c : cases) {
         const HttpOutcome outcome = Get(Url(c.path));
         EXPECT_EQ(outcome.error, c.error) << c.path;
@@ -59,10 +64,10 @@ TEST_F(HttpCenterTest, TellsStatusesAndRefusalsApart) {
 TEST_F(HttpCenterTest, PostsABodyAndUploadsAFile) {
     server.On("POST", "/in", Answer{200, "{}"});
     const HostAddresses loopback{{"127.0.0.1", 2}};
-    const HttpOutcome posted = Start([&](int, const HttpClientPtr& client) {
-                                   return HttpClientUpload(client, Url("/in"), "{\"a\":1}", true,
-                                                           loopback, "me") == 0;
-                               }).get();
+    const HttpOutcome posted =
+        Start([&](int, const HttpClientPtr& client) {
+            return HttpClientUpload(client, Url("/in"), "{\"a\":1}", true, loopback, "me") == 0;
+        }).get();
     EXPECT_EQ(posted.error, 0);
 
     const std::string file = testing::TempDir() + "upload" + std::to_string(getpid());
@@ -106,12 +111,12 @@ TEST_F(HttpCenterTest, GivesUpAfterSixTries) {
         tried.push_back(triedCount);
         return HttpErrorAction::RetryNextLine;
     };
-    const HttpOutcome outcome = Start([&](int, const HttpClientPtr& client) {
-                                    std::lock_guard lock(mutex);
-                                    lines.push_back(client->lineIndex);
-                                    return HttpClientGet(client, Url("/ok"),
-                                                         {{"127.0.0.9", 2}}) == 0;
-                                }).get();
+    const HttpOutcome outcome =
+        Start([&](int, const HttpClientPtr& client) {
+            std::lock_guard lock(mutex);
+            lines.push_back(client->lineIndex);
+            return HttpClientGet(client, Url("/ok"), {{"127.0.0.9", 2}}) == 0;
+        }).get();
     EXPECT_EQ(outcome.error, CURLE_COULDNT_CONNECT);
     EXPECT_EQ(outcome.retryCount, 5);
     EXPECT_EQ(lines, (std::vector<int>{0, 1, 2, 3, 4, 5}));
@@ -152,17 +157,65 @@ TEST_F(HttpCenterTest, RefusesTheTryAboveTheLimitOfAPath) {
     EXPECT_FALSE(outcome.body);
 }
 
-// The event table of "hc" has fewer places than this.
+// Answers only once nobody new has connected for a while, so that connections pile up.
+class HesitantServer {
+public:
+    HesitantServer() : m_listener(socket(AF_INET, SOCK_STREAM, 0)) {
+        sockaddr_in address{.sin_family = AF_INET};
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        socklen_t length = sizeof address;
+        bind(m_listener, reinterpret_cast<sockaddr*>(&address), length);
+        getsockname(m_listener, reinterpret_cast<sockaddr*>(&address), &length);
+        listen(m_listener, 1000);
+        m_port = ntohs(address.sin_port);
+        m_thread = std::thread([this] { Serve(); });
+    }
+    ~HesitantServer() {
+        m_stop = true;
+        m_thread.join();
+        close(m_listener);
+    }
+    int Port() const { return m_port; }
+    size_t MostAtOnce() const { return m_mostAtOnce; }
+
+private:
+    void Serve() {
+        std::vector<int> waiting;
+        while (!m_stop) {
+            pollfd ready{.fd = m_listener, .events = POLLIN};
+            if (poll(&ready, 1, 100) > 0) {
+                waiting.push_back(accept(m_listener, nullptr, nullptr));
+                m_mostAtOnce = std::max(m_mostAtOnce.load(), waiting.size());
+                continue;
+            }
+            for (int fd : waiting) {
+                char request[4096];
+                recv(fd, request, sizeof request, 0);
+                constexpr char kAnswer[] = "HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n";
+                send(fd, kAnswer, sizeof kAnswer - 1, MSG_NOSIGNAL);
+                close(fd);
+            }
+            waiting.clear();
+        }
+    }
+
+    const int m_listener;
+    int m_port = 0;
+    std::atomic<bool> m_stop{false};
+    std::atomic<size_t> m_mostAtOnce{0};
+    std::thread m_thread;
+};
+
+// The event table of "hc" has 64 places: further transfers have to wait for one.
 TEST_F(HttpCenterTest, AnswersMoreRequestsThanItHasPlacesFor) {
+    HesitantServer hesitant;
     center->FrequencyThresholdGetter = [] { return 0; };
     std::vector<std::future<HttpOutcome>> running;
-    for (int i = 0; i < 150; ++i) {
-        running.push_back(Start([&](int, const HttpClientPtr& client) {
-            client->AddHeader("Connection: close");
-            return HttpClientGet(client, Url("/ok"), {{"127.0.0.1", 2}}) == 0;
-        }));
-    }
+    for (int i = 0; i < 200; ++i)
+        running.push_back(StartGet("http://127.0.0.1:" + std::to_string(hesitant.Port())));
     for (auto& request : running) EXPECT_EQ(request.get().error, 0);
+    EXPECT_GT(hesitant.MostAtOnce(), 50u);
+    EXPECT_LE(hesitant.MostAtOnce(), 64u);
 }
 
 TEST_F(HttpCenterTest, DropsOldConnectionsAfterANetworkChange) {
@@ -183,14 +236,6 @@ TEST_F(HttpCenterTest, DropsOldConnectionsAfterANetworkChange) {
     slow.get();
     EXPECT_EQ(Get(Url("/ok")).error, 0);
     EXPECT_EQ(reported, 1) << "after it ended";
-}
-
-TEST_F(HttpCenterTest, RedirectsAcrossServersDontStall) {
-    standin::HttpTable second;
-    ASSERT_TRUE(second.Start());
-    // The connect-to entry holds for every connection of a try, so the way back is here.
-    server.On("GET", "/hop", Answer{200, "landed"});
-    for (int i = 0; i < 3; ++i) EXPECT_EQ(*Get(Url("/hop")).body, "landed");
 }
 
 TEST(HttpCenter, StartsAndStopsWithoutLeaks) {

@@ -30,10 +30,10 @@ public:
 
     std::future<HttpOutcome> Start(const HttpRequestBuilder& builder) {
         auto outcome = std::make_shared<std::promise<HttpOutcome>>();
-        center->StartRequest(builder, [outcome](int, std::shared_ptr<std::string> body, int error,
-                                                int retryCount) {
-            outcome->set_value({std::move(body), error, retryCount});
-        });
+        center->StartRequest(
+            builder, [outcome](int, std::shared_ptr<std::string> body, int error, int retryCount) {
+                outcome->set_value({std::move(body), error, retryCount});
+            });
         return outcome->get_future();
     }
     std::future<HttpOutcome> StartGet(const std::string& url,
@@ -42,8 +42,7 @@ public:
             return HttpClientGet(client, url, addresses) == 0;
         });
     }
-    HttpOutcome Get(const std::string& url,
-                    const HostAddresses& addresses = {{"127.0.0.1", 2}}) {
+    HttpOutcome Get(const std::string& url, const HostAddresses& addresses = {{"127.0.0.1", 2}}) {
         return StartGet(url, addresses).get();
     }
 

@@ -35,6 +35,7 @@ protected:
     int Ask(const test::TestAuthority& authority, time_t from, time_t until,
             const std::string& host) {
         const std::string pem = m_folder + "/server.pem", log = m_folder + "/log";
+        std::filesystem::remove(log);
         authority.Issue("media.example", from, until, pem);
         test::ChildProcess server(
             {"openssl", "s_server", "-accept", "127.0.0.1:0", "-www", "-cert", pem}, log);
@@ -62,7 +63,8 @@ private:
 TEST_F(HttpsTest, TrustsOnlyValidCertificatesOfKnownAuthorities) {
     const time_t hour = 3600;
     EXPECT_EQ(Ask(known, now - hour, now + hour, "media.example"), 0);
-    EXPECT_EQ(Ask(known, now - 2 * hour, now - hour, "media.example"), CURLE_PEER_FAILED_VERIFICATION)
+    EXPECT_EQ(Ask(known, now - 2 * hour, now - hour, "media.example"),
+              CURLE_PEER_FAILED_VERIFICATION)
         << "expired";
     EXPECT_EQ(Ask(known, now - hour, now + hour, "other.example"), CURLE_PEER_FAILED_VERIFICATION)
         << "another host's";
