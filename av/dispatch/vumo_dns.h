@@ -70,6 +70,9 @@ public:
 
     LocalDNSCache& GetCache() { return m_cache; }
 
+    // Between queries for initialisation data while they fail.
+    uint32_t retryMs = 10000;
+
     // Applies initialisation data. 0, or why they were refused.
     static constexpr int kNoMediaNetwork = -1001;
     static constexpr int kBadDomain = -1002;

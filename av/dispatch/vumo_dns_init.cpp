@@ -17,8 +17,6 @@ namespace VUMO::AV {
 
 namespace {
 
-constexpr uint32_t kRetryMs = 10000;
-
 const char* InitDataErrorName(int error) {
     switch (error) {
         case CVumoDNS::kBadDomain: return "flexible domain error";
@@ -168,7 +166,7 @@ void CVumoDNS::HandleInitQueryRsp(InitResult result) {
     GetCallbackCenter().OnInitDone(result.error);
     if (result.error != 0) {
         // Refused data with an interval leave a running timer as it is, but there must be one.
-        if (result.initTimeSec == 0 || m_initQueryMs == 0) SetInitQueryTimer(kRetryMs);
+        if (result.initTimeSec == 0 || m_initQueryMs == 0) SetInitQueryTimer(retryMs);
         return;
     }
     SetInitQueryTimer(TimerMs(result.initTimeSec));
