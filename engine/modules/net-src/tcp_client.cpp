@@ -78,12 +78,14 @@ int CTcpClient::RunConnection() {
         if (m_onConnect) m_onConnect();
         ReceiveLoop();
     }
+    {
+        std::lock_guard lock(m_sendMutex);
+        if (m_socket >= 0) close(m_socket);
+        m_socket = -1;
+        m_pending.clear();
+        m_pendingStart = 0;
+    }
     if (m_onDisconnect) m_onDisconnect();
-    std::lock_guard lock(m_sendMutex);
-    if (m_socket >= 0) close(m_socket);
-    m_socket = -1;
-    m_pending.clear();
-    m_pendingStart = 0;
     return 0;
 }
 

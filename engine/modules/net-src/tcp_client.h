@@ -32,7 +32,7 @@ public:
     // The connection is up; nothing was received yet.
     void SetConnectDelegate(MemberDelegate<void()> d) { m_onConnect = std::move(d); }
     // The end of every Connect, also of one that never came up: users tell the two apart by
-    // whether the connect delegate ran. The socket is about to be closed.
+    // whether the connect delegate ran. The socket is closed.
     void SetDisconnectDelegate(MemberDelegate<void()> d) { m_onDisconnect = std::move(d); }
     // Receives all bytes not used yet and answers how many it used now; it gets the rest again,
     // followed by new bytes. Negative ends the connection. It may change the bytes that it uses.
