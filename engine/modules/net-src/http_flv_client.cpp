@@ -75,10 +75,9 @@ void CHttpFlvClient::SetState(HttpFlvState state) {
     m_onEvent(state, m_error);
 }
 
-// Ends the connection with this error.
+// Ends the connection; its end reports the error.
 int CHttpFlvClient::Fail(HttpFlvError error) {
     m_error = error;
-    m_onEvent(m_state, error);
     m_tcp.Close();
     return -1;
 }
@@ -93,8 +92,7 @@ void CHttpFlvClient::OnConnected() {
 
 void CHttpFlvClient::OnDisconnected() {
     if (m_stopping) m_error = HttpFlvError::None;
-    else if (m_error == HttpFlvError::None || m_error == HttpFlvError::Redirect)
-        m_error = HttpFlvError::ServerDisconnect;
+    else if (m_error == HttpFlvError::None) m_error = HttpFlvError::ServerDisconnect;
     SetState(HttpFlvState::Disconnected);
 }
 
@@ -125,7 +123,7 @@ int CHttpFlvClient::OnResponse(std::span<uint8_t> bytes) {
         Log("[WARNING] http_flv: [%d] ==> [%.*s]\n", r.status, static_cast<int>(r.location.size()),
             r.location.data());
         m_onRedirect(r.location);
-        return Fail(HttpFlvError::Redirect);
+        return Fail(HttpFlvError::ServerDisconnect);
     }
     if (r.status / 100 == 3) {
         Log("[ERROR] http_flv: [%d] without location\n", r.status);

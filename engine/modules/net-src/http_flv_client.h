@@ -31,7 +31,6 @@ enum class HttpFlvError {
     FlvHeader = 202,
     ServerDisconnect = 203,
     Chunk = 204,
-    Redirect = 205,  // never the end's: that is ServerDisconnect then
 };
 
 // Start and Stop come from the owner's thread, everything received is reported on the

@@ -153,12 +153,10 @@ void CRtmpSrc::OnHttpFlvEvent(HttpFlvState state, HttpFlvError error) {
         case HttpFlvError::ServerDisconnect:
             Log("[ERROR] rtmp-src: http flv server disconnect\n");
             break;
-        case HttpFlvError::Chunk:
-        case HttpFlvError::Redirect: break;
+        case HttpFlvError::Chunk: break;  // the decoder told what is wrong
     }
     if (state == HttpFlvState::Disconnected) EndPlay(static_cast<int>(error));
-    // An error while playing comes with the same state and starts nothing.
-    if (state == HttpFlvState::Playing && error == HttpFlvError::None) BeginPlay(kSignalHttpFlv);
+    if (state == HttpFlvState::Playing) BeginPlay(kSignalHttpFlv);
 }
 
 void CRtmpSrc::OnRedirect(std::string_view location) {

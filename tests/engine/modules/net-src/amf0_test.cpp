@@ -58,7 +58,7 @@ TEST(Amf0, WalksOrRefusesEveryKind) {
     for (const auto& c : cases) {
         ByteSpan in(c.bytes);
         EXPECT_EQ(Amf0SkipValue(in), c.ok) << c.what;
-        if (c.ok) EXPECT_TRUE(in.empty()) << c.what;
+        EXPECT_TRUE(!c.ok || in.empty()) << c.what;
     }
 }
 

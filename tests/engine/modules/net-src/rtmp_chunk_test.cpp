@@ -120,7 +120,7 @@ TEST(RtmpChunk, UnderstandsPeersThatBendTheRules) {
         std::vector<uint32_t> times;
         for (const auto& m : in.messages) times.push_back(m.timeMs);
         EXPECT_EQ(times, c.times);
-        if (!in.messages.empty()) EXPECT_EQ(in.messages.back().payload.size(), c.lastSize);
+        EXPECT_EQ(in.messages.empty() ? 0 : in.messages.back().payload.size(), c.lastSize);
     }
 }
 

@@ -1,0 +1,117 @@
+// Pulls from real servers: nginx and ffmpeg.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "engine/modules/net-src/play.h"
+#include "support/media_server.h"
+
+namespace AVE {
+namespace {
+
+// What the source should have made of a file: each packet's time and size. FLV stores H.264 with
+// 4-byte lengths, in whose place the start codes stand, so sizes agree.
+std::vector<test::Packet> Received(const test::FrameSink& sink) {
+    std::vector<test::Packet> out;
+    for (const auto& f : sink.Frames())
+        if (!f.IsConfig())
+            out.push_back({f.video, f.pts / 10000, f.dts / 10000,
+                           static_cast<int>(f.payload.size()), !f.video || f.IsKey()});
+    return out;
+}
+
+std::vector<test::Packet> OfKind(std::vector<test::Packet> packets, bool video) {
+    std::erase_if(packets, [&](const test::Packet& p) { return p.video != video; });
+    return packets;
+}
+
+void ExpectWhole(const test::Play& play, const std::string& file) {
+    const auto want = test::ProbePackets(file), got = Received(play.sink);
+    ASSERT_GT(want.size(), 100u);
+    for (const bool video : {false, true}) {
+        SCOPED_TRACE(video ? "video" : "audio");
+        const auto w = OfKind(want, video), g = OfKind(got, video);
+        EXPECT_EQ(g.size(), w.size());
+        const size_t same = std::mismatch(w.begin(), w.end(), g.begin(), g.end()).first - w.begin();
+        EXPECT_EQ(same, w.size()) << "first difference at dts " << w[std::min(same, w.size() - 1)].dtsMs
+                                  << ", got " << (same < g.size() ? g[same].dtsMs : -1);
+    }
+}
+
+class Pull : public testing::Test {
+protected:
+    static void SetUpTestSuite() {
+        server = std::make_unique<test::MediaServer>();
+        ASSERT_TRUE(server->Start()) << server->Log();
+        clip = server->MakeClip("clip.flv", {.seconds = 3, .bFrames = 2});
+        ASSERT_NE(clip, "") << server->Log("clip.flv.encode.log");
+    }
+    static void TearDownTestSuite() { server.reset(); }
+
+    static std::unique_ptr<test::MediaServer> server;
+    static std::string clip;
+};
+std::unique_ptr<test::MediaServer> Pull::server;
+std::string Pull::clip;
+
+TEST_F(Pull, RtmpGivesEveryFrame) {
+    test::Play play;
+    ASSERT_EQ(play.Open(server->RtmpUrl("a")), 0);
+    ASSERT_TRUE(play.WaitForStart());
+    auto feed = server->Publish(clip, "a", 4);
+    EXPECT_EQ(feed.Wait(), 0);
+    play.sink.WaitForFrames(test::ProbePackets(clip).size() + 1);
+    ExpectWhole(play, clip);
+
+    const auto formats = play.sink.Formats();
+    ASSERT_EQ(formats.size(), 2u);
+    EXPECT_EQ(formats[0].codec, kSignalRtmp);
+    EXPECT_EQ(formats[1].codec, kCodecAac);
+    EXPECT_EQ(formats[1].sampleRate, 44100);
+    EXPECT_EQ(formats[1].channels, 2);
+    EXPECT_EQ(formats[1].samplesPerFrame, 1024);
+
+    EXPECT_EQ(play.proxy.GetStreamId(), "stream");
+    play.proxy.CloseSource();
+    EXPECT_EQ(play.Ends(), std::vector{0});
+    EXPECT_EQ(play.proxy.GetStreamId(), std::nullopt);
+}
+
+TEST_F(Pull, HttpFlvGivesEveryFrame) {
+    const int port = test::FreePort();
+    auto ffmpeg = server->ServeOnce(clip, port, 4);
+    const struct {
+        const char* what;
+        std::string url;
+    } cases[] = {
+        {"chunked, from ffmpeg", "http://127.0.0.1:" + std::to_string(port) + "/live/s.flv"},
+        {"a file, from nginx", server->HttpUrl("clip.flv")},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        test::Play play;
+        ASSERT_EQ(play.Open(c.url), 0);
+        play.sink.WaitForFrames(test::ProbePackets(clip).size() + 1);
+        ExpectWhole(play, clip);
+    }
+}
+
+// A live stream after 4 h 39 min 39 s: its 24-bit time ends while it plays.
+TEST_F(Pull, RtmpTimeGoesOnBeyond24Bits) {
+    test::Play play;
+    ASSERT_EQ(play.Open(server->RtmpUrl("long")), 0);
+    ASSERT_TRUE(play.WaitForStart());
+    auto feed = server->Publish(clip, "long", 4, {"-output_ts_offset", "16776"});
+    EXPECT_EQ(feed.Wait(), 0);
+    const auto want = OfKind(test::ProbePackets(clip), true);
+    play.sink.WaitForFrames(test::ProbePackets(clip).size() + 1);
+    const auto got = OfKind(Received(play.sink), true);
+    ASSERT_EQ(got.size(), want.size());
+    EXPECT_LT(got.front().dtsMs, 0xFFFFFF);
+    EXPECT_GT(got.back().dtsMs, 0xFFFFFF);
+    for (size_t i = 0; i < want.size(); ++i)
+        ASSERT_EQ(got[i].dtsMs, want[i].dtsMs + 16776000) << i;
+}
+
+}  // namespace
+}  // namespace AVE
