@@ -96,21 +96,52 @@ TEST_F(Pull, HttpFlvGivesEveryFrame) {
     }
 }
 
-// A live stream after 4 h 39 min 39 s: its 24-bit time ends while it plays.
-TEST_F(Pull, RtmpTimeGoesOnBeyond24Bits) {
-    test::Play play;
-    ASSERT_EQ(play.Open(server->RtmpUrl("long")), 0);
-    ASSERT_TRUE(play.WaitForStart());
-    auto feed = server->Publish(clip, "long", 4, {"-output_ts_offset", "16776"});
-    EXPECT_EQ(feed.Wait(), 0);
+// Long streams: the time field ends at 24 bits (4 h 40 min) in the short RTMP header and, as read,
+// at 31 (25 days). Each clip plays across one border.
+TEST_F(Pull, RtmpTimeGoesOnBeyondItsField) {
     const auto want = OfKind(test::ProbePackets(clip), true);
-    play.sink.WaitForFrames(test::ProbePackets(clip).size() + 1);
-    const auto got = OfKind(Received(play.sink), true);
+    for (const int64_t border : {int64_t{1} << 24, int64_t{1} << 31}) {
+        SCOPED_TRACE(border);
+        test::Play play;
+        const std::string stream = "long" + std::to_string(border);
+        ASSERT_EQ(play.Open(server->RtmpUrl(stream)), 0);
+        ASSERT_TRUE(play.WaitForStart());
+        auto feed = server->Publish(clip, stream, 4,
+                                    {"-output_ts_offset", std::to_string(border / 1000 - 1)});
+        EXPECT_EQ(feed.Wait(), 0);
+        play.sink.WaitForFrames(test::ProbePackets(clip).size() + 1);
+        const auto got = OfKind(Received(play.sink), true);
+        ASSERT_EQ(got.size(), want.size());
+        EXPECT_LT(got.front().dtsMs, border);
+        EXPECT_GT(got.back().dtsMs, border);
+        for (size_t i = 0; i < want.size(); ++i)
+            ASSERT_EQ(got[i].dtsMs - got[0].dtsMs, want[i].dtsMs - want[0].dtsMs) << i;
+    }
+}
+
+// The same for the 32 bits of FLV, with a clip that ends after the wrap.
+TEST_F(Pull, HttpFlvTimeGoesOnBeyondItsField) {
+    std::ifstream in(clip, std::ios::binary);
+    std::string flv{std::istreambuf_iterator<char>(in), {}};
+    const int64_t start = 0xFFFFFFFF - 1500;
+    const auto byte = [&](size_t at) -> uint32_t { return static_cast<uint8_t>(flv[at]); };
+    for (size_t tag = 13; tag + 11 < flv.size();) {
+        const uint32_t size = byte(tag + 1) << 16 | byte(tag + 2) << 8 | byte(tag + 3);
+        const uint32_t time = (byte(tag + 7) << 24 | byte(tag + 4) << 16 | byte(tag + 5) << 8 |
+                               byte(tag + 6)) + static_cast<uint32_t>(start);
+        for (int i = 0; i < 3; ++i) flv[tag + 4 + i] = static_cast<char>(time >> (16 - 8 * i));
+        flv[tag + 7] = static_cast<char>(time >> 24);
+        tag += 11 + size + 4;
+    }
+    std::ofstream(server->Dir().File("www/wrap.flv"), std::ios::binary) << flv;
+
+    const auto want = test::ProbePackets(clip);
+    test::Play play;
+    ASSERT_EQ(play.Open(server->HttpUrl("wrap.flv")), 0);
+    ASSERT_TRUE(play.sink.WaitForFrames(want.size() + 1));
+    const auto got = Received(play.sink);
     ASSERT_EQ(got.size(), want.size());
-    EXPECT_LT(got.front().dtsMs, 0xFFFFFF);
-    EXPECT_GT(got.back().dtsMs, 0xFFFFFF);
-    for (size_t i = 0; i < want.size(); ++i)
-        ASSERT_EQ(got[i].dtsMs, want[i].dtsMs + 16776000) << i;
+    for (size_t i = 0; i < want.size(); ++i) ASSERT_EQ(got[i].dtsMs, want[i].dtsMs + start) << i;
 }
 
 }  // namespace
