@@ -1,6 +1,7 @@
 #include "engine/modules/net-src/rtmp_chunk_reader.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "engine/framework/log.h"
 #include "engine/modules/net-src/byte_order.h"
@@ -13,6 +14,15 @@ constexpr uint32_t kLargeMessage = 0xA00000;
 constexpr size_t kHeaderSizes[] = {11, 7, 3, 0};
 // Storage beyond this is not kept for the next message.
 constexpr size_t kKeptStorage = 1 << 20;
+
+// An extended time has 31 useful bits. In a short header some servers mean the time itself, others
+// the step from the last message, which is how a small step back looks. What lands closer to the
+// last message is meant.
+uint32_t ExtendedTime(int format, uint32_t value, uint32_t lastMs) {
+    const auto distance = [](uint32_t ms) { return std::abs(static_cast<int32_t>(ms << 1) / 2); };
+    if (format != 0 && distance(value) < distance(value - lastMs)) return lastMs + value;
+    return value & 0x7FFFFFFF;
+}
 
 }  // namespace
 
@@ -97,16 +107,13 @@ int CRtmpChunkReader::ReadChunk(const uint8_t* data, size_t count) {
         return -1;
     }
 
-    if (extended) {
-        s.timeMs = ReadU32(data + at) & 0x7FFFFFFF;  // absolute, whatever the header's format
-    } else if (h.format == 0) {
-        s.timeMs = timeField;
-    } else if (h.format < 3 || fresh) {
-        s.timeMs = timeField + s.lastTimeMs;
-        if (h.format == 3)
-            Log("[WARNING] rtmp[%s]: channel -- first chunk fmt is 3, %d %d \n", m_name.c_str(),
-                static_cast<int>(s.lastTimeMs), static_cast<int>(timeField));
-    }
+    // The shortest header inside a message only repeats the time.
+    if (h.format < 3 || fresh)
+        s.timeMs = extended ? ExtendedTime(h.format, ReadU32(data + at), s.lastTimeMs)
+                            : timeField + (h.format == 0 ? 0 : s.lastTimeMs);
+    if (h.format == 3 && fresh)
+        Log("[WARNING] rtmp[%s]: channel -- first chunk fmt is 3, %d %d \n", m_name.c_str(),
+            static_cast<int>(s.lastTimeMs), static_cast<int>(timeField));
     s.timeField = timeField;
     s.length = length;
     if (h.format < 2) s.type = static_cast<RtmpType>(p[6]);
