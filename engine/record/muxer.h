@@ -59,6 +59,7 @@ public:
     int PushAudioFrame(const MediaFrame& frame);
 
     // Any thread.
+    bool IsRecording() const { return m_streams != 0; }  // takes frames
     RecordProgress GetStatus() const;
     uint32_t GetLastSideInfoTime() const { return m_sideInfoMs; }  // ms from the record's begin
 

@@ -1,0 +1,87 @@
+#include "engine/record/muxer.h"
+
+#include <gmock/gmock.h>
+
+#include "engine/record/test_record.h"
+
+namespace AVE {
+namespace {
+
+using test::Clip;
+using test::CountFrames;
+using test::DecodeErrors;
+using test::EncodeClip;
+using test::TempDir;
+using test::TestRecord;
+using testing::ElementsAre;
+
+// Every container holds every frame of what it was given, and plays without a complaint.
+struct Case {
+    const char* name;
+    const char* file;
+    MuxType type;
+    int streams;
+    int seconds;
+    const char* videoCodec;
+    const char* audioCodec;
+};
+
+void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
+
+class MuxerContainer : public testing::TestWithParam<Case> {};
+
+TEST_P(MuxerContainer, HoldsEveryFrame) {
+    const Case& c = GetParam();
+    const Clip& clip = EncodeClip({.video = c.videoCodec, .audio = c.audioCodec});
+    const TempDir dir;
+    const std::string path = dir.File(c.file);
+    TestRecord record;
+    record.Record(clip, c.type, path, c.streams, c.seconds);
+    record.muxer.Stop();
+    EXPECT_THAT(record.Events(),
+                ElementsAre(RecordEvent::Accepted, RecordEvent::Begun, RecordEvent::Ended));
+    EXPECT_EQ(DecodeErrors(path), "");
+    const bool video = c.streams & kStreamVideo && clip.Count(true);
+    const bool audio = c.streams & kStreamAudio && clip.Count(false);
+    EXPECT_EQ(CountFrames(path, "v"), video ? clip.Count(true) : 0);
+    EXPECT_EQ(CountFrames(path, "a"), audio ? clip.Count(false) : 0);
+    EXPECT_NEAR(test::DurationSeconds(path), 4.0, 0.2);
+}
+
+constexpr Case kCases[] = {
+    {"Flv", "a.flv", MuxType::Flv, 3, 0, "libx264", "aac"},
+    {"Mp4", "a.mp4", MuxType::Mp4, 3, 0, "libx264", "aac"},
+    {"FragmentedMp4", "a.mp4", MuxType::Mp4, 3, 1, "libx264", "aac"},
+    {"Matroska", "a.mkv", MuxType::Matroska, 3, 0, "libx264", "aac"},
+    {"MpegTs", "a.ts", MuxType::MpegTs, 3, 0, "libx264", "aac"},
+    {"Hls", "a.m3u8", MuxType::Hls, 3, 2, "libx264", "aac"},
+    {"Mp3", "a.mp3", MuxType::Mp3, 1, 0, "libx264", "libmp3lame"},
+    {"Aac", "a.aac", MuxType::Aac, 1, 0, "libx264", "aac"},
+    {"FlvVideoOnly", "a.flv", MuxType::Flv, 2, 0, "libx264", "aac"},
+    {"FlvAudioOnly", "a.flv", MuxType::Flv, 1, 0, "libx264", "aac"},
+    {"Mp4AudioOnly", "a.mp4", MuxType::Mp4, 1, 0, "libx264", "aac"},
+    {"FlvMp3", "a.flv", MuxType::Flv, 3, 0, "libx264", "libmp3lame"},
+    {"TsMp3", "a.ts", MuxType::MpegTs, 3, 0, "libx264", "libmp3lame"},
+    {"H265Mp4", "a.mp4", MuxType::Mp4, 3, 0, "libx265", "aac"},
+    {"H265FragmentedMp4", "a.mp4", MuxType::Mp4, 3, 1, "libx265", "aac"},
+    {"H265InFlvBecomesMp4", "a.flv", MuxType::Flv, 3, 0, "libx265", "aac"},
+    {"H265Ts", "a.ts", MuxType::MpegTs, 3, 0, "libx265", "aac"},
+    {"H265Hls", "a.m3u8", MuxType::Hls, 3, 2, "libx265", "aac"},
+    {"Vp8Matroska", "a.mkv", MuxType::Matroska, 3, 0, "libvpx", "aac"},
+    {"Vp8InMp4BecomesMatroska", "a.mp4", MuxType::Mp4, 3, 0, "libvpx", "aac"},
+    // Streams that never bring what was asked for.
+    {"FlvWithoutAudio", "a.flv", MuxType::Flv, 3, 0, "libx264", ""},
+    {"FlvWithoutVideo", "a.flv", MuxType::Flv, 3, 0, "", "aac"},
+    {"Mp4WithoutAudio", "a.mp4", MuxType::Mp4, 3, 0, "libx264", ""},
+    {"Mp4WithoutVideo", "a.mp4", MuxType::Mp4, 3, 0, "", "aac"},
+    {"MatroskaWithoutAudio", "a.mkv", MuxType::Matroska, 3, 0, "libx264", ""},
+    {"MatroskaWithoutVideo", "a.mkv", MuxType::Matroska, 3, 0, "", "aac"},
+    {"TsWithoutAudio", "a.ts", MuxType::MpegTs, 3, 0, "libx264", ""},
+    {"TsWithoutVideo", "a.ts", MuxType::MpegTs, 3, 0, "", "aac"},
+    {"FragmentedMp4WithoutVideo", "a.mp4", MuxType::Mp4, 3, 1, "", "aac"},
+};
+INSTANTIATE_TEST_SUITE_P(All, MuxerContainer, testing::ValuesIn(kCases),
+                         [](const auto& info) { return info.param.name; });
+
+}  // namespace
+}  // namespace AVE

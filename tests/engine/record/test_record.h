@@ -1,0 +1,87 @@
+#pragma once
+
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "engine/record/clip.h"
+#include "engine/record/muxer.h"
+
+namespace test {
+
+// A muxer fed from clips, and what it told.
+class TestRecord {
+public:
+    TestRecord() {
+        muxer.SetInstance(0);
+        muxer.Sinks().event = [this](int, AVE::RecordEvent event, const std::string&) {
+            std::lock_guard lock(m_mutex);
+            m_events.push_back(event);
+            m_changed.notify_all();
+        };
+        muxer.Sinks().path = [this](int, const std::string& path, int kind, uint32_t begin,
+                                    uint32_t end) {
+            std::lock_guard lock(m_mutex);
+            m_files.push_back({path, kind, begin, end});
+        };
+    }
+
+    struct File {
+        std::string path;
+        int kind;
+        uint32_t beginMs, endMs;
+    };
+
+    void Announce(const Clip& clip) {
+        if (clip.video.kind != 0) muxer.OnVideoFormat(clip.video);
+        if (clip.audio.kind != 0) muxer.OnAudioFormat(clip.audio);
+    }
+    void Push(const Clip::Frame& source) {
+        AVE::MediaFrame frame;
+        frame.dts = source.dts;
+        frame.pts = source.pts;
+        frame.flags = source.isKey && source.isVideo ? AVE::kFrameKey : 0;
+        frame.planes[0] = {const_cast<uint8_t*>(source.data.data()), int(source.data.size()), 0};
+        source.isVideo ? muxer.PushVideoFrame(frame) : muxer.PushAudioFrame(frame);
+    }
+    void Push(const Clip& clip) {
+        for (const Clip::Frame& frame : clip.frames) Push(frame);
+    }
+    // False when it didn't happen in time.
+    bool WaitFor(AVE::RecordEvent event) {
+        std::unique_lock lock(m_mutex);
+        return m_changed.wait_for(lock, std::chrono::seconds(10), [&] {
+            return std::ranges::find(m_events, event) != m_events.end();
+        });
+    }
+    // Starts, waits until frames are taken, and pushes the clip.
+    void Record(const Clip& clip, AVE::MuxType type, const std::string& path,
+                int streams = AVE::kStreamBoth, int seconds = 0, int separateAudio = 0) {
+        Announce(clip);
+        muxer.Start(streams, int(type), path.c_str(), seconds, separateAudio);
+        WaitFor(AVE::RecordEvent::Accepted);
+        while (!muxer.IsRecording()) std::this_thread::yield();
+        Push(clip);
+    }
+    std::vector<AVE::RecordEvent> Events() {
+        std::lock_guard lock(m_mutex);
+        return m_events;
+    }
+    std::vector<File> Files() {
+        std::lock_guard lock(m_mutex);
+        return m_files;
+    }
+
+private:
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+    std::vector<AVE::RecordEvent> m_events;
+    std::vector<File> m_files;
+
+public:
+    AVE::CMuxer muxer;  // last: its thread uses the others
+};
+
+}  // namespace test
