@@ -1,6 +1,7 @@
 #include "engine/record/container.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/codec/aac_config.h"
 #include "engine/framework/log.h"
@@ -91,8 +92,8 @@ int64_t SeekBytes(void* opaque, int64_t offset, int whence) {
 
 }  // namespace
 
-CContainer::CContainer(int instance, MuxType type, CRecordFile& file)
-    : m_instance(instance), m_type(type), m_file(file) {}
+CContainer::CContainer(int instance, MuxType type, int64_t origin, CRecordFile& file)
+    : m_instance(instance), m_type(type), m_origin(origin), m_file(file) {}
 
 CContainer::~CContainer() {
     Close();
@@ -139,7 +140,9 @@ CContainer::OpenResult CContainer::Open(const VideoTrack* video, const AudioTrac
     av_dict_set(&options, "use_editlist", "0", 0);
     if (m_fragmentSeconds > 0) {
         av_dict_set_int(&options, "frag_duration", int64_t{m_fragmentSeconds} * 1000000, 0);
-        av_dict_set(&options, "movflags", "delay_moov+default_base_moof", 0);
+        // Every fragment tells its own time, also that of a track which comes late or pauses.
+        av_dict_set(&options, "movflags", "delay_moov+default_base_moof+frag_discont", 0);
+        m_context->avoid_negative_ts = AVFMT_AVOID_NEG_TS_MAKE_NON_NEGATIVE;
     }
     // A cluster reaches the disk when it ends.
     if (m_type == MuxType::Matroska) av_dict_set_int(&options, "cluster_time_limit", kFlushMs, 0);
@@ -231,15 +234,14 @@ bool CContainer::UpdateAudio(const AudioTrack& audio) {
 }
 
 int64_t CContainer::ToTicks(const Track& track, int64_t time) const {
-    return av_rescale_q_rnd(time, kRecordTimeBase, track.stream->time_base, AV_ROUND_NEAR_INF);
+    return av_rescale_q_rnd(std::max<int64_t>(time - m_origin, 0), kRecordTimeBase, track.stream->time_base, AV_ROUND_NEAR_INF);
 }
 
 int64_t CContainer::NextDts(Track& track, int64_t time) {
+    if (m_firstTime == kNoTime) m_firstTime = time;
     // FLV and MP4 refuse what is older than the first packet.
-    if (m_firstTime < 0) m_firstTime = time;
-    if (!IsMpegTs(m_type)) time = std::max(time, m_firstTime);
-    int64_t dts = std::max<int64_t>(ToTicks(track, time), 0);
-    if (track.lastDts != INT64_MIN) {
+    int64_t dts = ToTicks(track, IsMpegTs(m_type) ? time : std::max(time, m_firstTime));
+    if (track.lastDts != kNoTime) {
         const bool mayRepeat = m_context->oformat->flags & AVFMT_TS_NONSTRICT;
         dts = std::max(dts, track.lastDts + (mayRepeat ? 0 : 1));
     }
@@ -259,7 +261,7 @@ bool CContainer::WriteVideo(Ref<CRefDataBuffer> frame, int64_t time, int64_t pre
 }
 
 bool CContainer::WritePending(int64_t duration) {
-    const Pending pending = std::move(m_pending);
+    const PendingVideo pending = std::move(m_pending);
     m_pending = {};
     m_lastDuration = duration;
     return WritePacket(m_video, pending.frame->Payload(), pending.dts, pending.pts, duration,
@@ -271,13 +273,25 @@ bool CContainer::WriteAudio(std::span<const uint8_t> payload, int64_t time) {
     const AVCodecParameters* par = m_audio.stream->codecpar;
     const int64_t duration =
         av_rescale_q(par->frame_size, {1, par->sample_rate}, m_audio.stream->time_base);
-    return WritePacket(m_audio, payload, dts, dts, duration, true);
+    if (m_fragmentSeconds == 0) return WritePacket(m_audio, payload, dts, dts, duration, true);
+
+    // A fragment tells when its last frame ends, and the next one must not begin before that.
+    const bool written = WritePendingAudio(dts - m_pendingAudio.dts);
+    m_pendingAudio.payload.assign(payload.begin(), payload.end());
+    m_pendingAudio.dts = dts;
+    return written;
+}
+
+bool CContainer::WritePendingAudio(int64_t duration) {
+    const std::vector<uint8_t> payload = std::exchange(m_pendingAudio.payload, {});
+    const int64_t dts = m_pendingAudio.dts;
+    return payload.empty() || WritePacket(m_audio, payload, dts, dts, duration, true);
 }
 
 bool CContainer::WritePacket(Track& track, std::span<const uint8_t> data, int64_t dts, int64_t pts,
                              int64_t duration, bool key) {
     if (m_fragmentSeconds > 0 && !m_fragmentsBegun)
-        BeginFragments(av_rescale_q(dts, track.stream->time_base, kRecordTimeBase));
+        BeginFragments(av_rescale_q(dts, track.stream->time_base, kRecordTimeBase) + m_origin);
 
     m_packet->stream_index = track.stream->index;
     m_packet->data = const_cast<uint8_t*>(data.data());
@@ -306,7 +320,7 @@ bool CContainer::WritePacket(Track& track, std::span<const uint8_t> data, int64_
 void CContainer::BeginFragments(int64_t time) {
     if (time - m_firstTime < int64_t{m_fragmentSeconds} * kRecordTimeBase.den) return;
     m_fragmentsBegun = true;
-    if (m_audio.stream && m_audio.packets == 0 &&
+    if (m_audio.stream && m_audio.packets == 0 && m_pendingAudio.payload.empty() &&
         m_audio.stream->codecpar->codec_id == AV_CODEC_ID_AAC) {
         // One silent frame begins the track.
         auto silence = GetAacSilentFrame(m_audio.config.data(), int(m_audio.config.size()));
@@ -315,7 +329,8 @@ void CContainer::BeginFragments(int64_t time) {
             silence = GetAacSilentFrame(kUsualAacConfig, sizeof(kUsualAacConfig));
         }
         m_audio.newConfig = m_audio.config;
-        WriteAudio(silence, m_firstTime);
+        const int64_t dts = NextDts(m_audio, m_firstTime);
+        WritePacket(m_audio, silence, dts, dts, m_audio.stream->codecpar->frame_size, true);
     }
     if (m_video.stream && m_video.packets == 0) {
         av_write_frame(m_context, nullptr);  // writes the file's head,
@@ -338,6 +353,7 @@ void CContainer::Close() {
     if (!m_open) return;
     m_open = false;
     if (m_pending.frame) WritePending(m_lastDuration);
+    WritePendingAudio(m_audio.stream ? m_audio.stream->codecpar->frame_size : 0);
     av_write_trailer(m_context);
 }
 

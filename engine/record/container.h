@@ -33,12 +33,12 @@ struct VideoTrack {
 
 // One container written by libavformat into a CRecordFile, which outlives it.
 //
-// Times are in units of 100 ns from the record's begin. Each track's decode times are kept rising,
-// however the frames are stamped. A video frame waits for the next one, whose time tells its
-// duration.
+// Times are stream times, in units of 100 ns; players see them from `origin` on. Each track's
+// decode times are kept rising, however the frames are stamped. A video frame waits for the next
+// one, whose time tells its duration.
 class CContainer {
 public:
-    CContainer(int instance, MuxType type, CRecordFile& file);
+    CContainer(int instance, MuxType type, int64_t origin, CRecordFile& file);
     ~CContainer();
 
     // Null members leave that track out. Reports why it failed.
@@ -50,7 +50,7 @@ public:
     // False: this container can't tell a player, and the record has to go on in a new one.
     bool UpdateAudio(const AudioTrack& audio);
 
-    // False when libavformat refused the packet. `pts` 0 means the same as `dts`.
+    // False when libavformat refused the packet.
     bool WriteVideo(Ref<CRefDataBuffer> frame, int64_t dts, int64_t pts);
     bool WriteAudio(std::span<const uint8_t> payload, int64_t ts);
 
@@ -61,18 +61,24 @@ public:
     int VideoCodec() const { return m_videoCodec; }
 
 private:
+    static constexpr int64_t kNoTime = INT64_MIN;
+
     struct Track {
         AVStream* stream = nullptr;
-        int64_t lastDts = INT64_MIN;     // in ticks of the stream
+        int64_t lastDts = kNoTime;       // in ticks of the stream
         std::vector<uint8_t> config;     // what players have been told
         std::vector<uint8_t> newConfig;  // goes out with the next packet
         bool announced = false;          // its real parameters were known from the start
         uint64_t packets = 0;
     };
-    struct Pending {
+    struct PendingVideo {
         Ref<CRefDataBuffer> frame;
         int64_t dts = 0;
         int64_t pts = 0;
+    };
+    struct PendingAudio {
+        std::vector<uint8_t> payload;
+        int64_t dts = 0;
     };
 
     AVStream* AddStream();
@@ -83,19 +89,22 @@ private:
     bool WritePacket(Track& track, std::span<const uint8_t> data, int64_t dts, int64_t pts,
                      int64_t duration, bool key);
     bool WritePending(int64_t duration);
+    bool WritePendingAudio(int64_t duration);
     void BeginFragments(int64_t time);
     void FlushSometimes();
 
     const int m_instance;
     const MuxType m_type;
+    const int64_t m_origin;
     CRecordFile& m_file;
     AVFormatContext* m_context = nullptr;
     AVPacket* m_packet = nullptr;
     Track m_video;
     Track m_audio;
-    Pending m_pending;
+    PendingVideo m_pending;
+    PendingAudio m_pendingAudio;  // in fragments only
     int64_t m_lastDuration = 1;
-    int64_t m_firstTime = -1;
+    int64_t m_firstTime = kNoTime;
     int m_videoCodec = 0;
     int m_fragmentSeconds = 0;
     bool m_fragmentsBegun = false;

@@ -93,7 +93,7 @@ void CRecord::WriteVideo(Ref<CRefDataBuffer> frame) {
     const int64_t pts = frame->pts != 0 ? frame->pts : ts;
     m_shared.counters.timeMs =
         std::max(m_shared.counters.timeMs.load(), uint32_t(std::max<int64_t>(ts - begin, 0) / kMs));
-    m_videoFrames += m_main.Container()->WriteVideo(std::move(frame), ts - begin, pts - begin);
+    m_videoFrames += m_main.Container()->WriteVideo(std::move(frame), ts, pts);
 }
 
 // The first picture: audio that waited for it goes out before it, into a container that already
@@ -189,7 +189,7 @@ bool CRecord::WriteAudioPacket(std::span<uint8_t> raw, int64_t ts) {
     const int64_t sinceBegin = std::max<int64_t>(ts - m_shared.clock.firstTs, 0);
     m_shared.counters.timeMs =
         std::max(m_shared.counters.timeMs.load(), uint32_t(sinceBegin / kMs));
-    m_audioFrames += output.Container()->WriteAudio(raw, sinceBegin);
+    m_audioFrames += output.Container()->WriteAudio(raw, ts);
     return true;
 }
 
@@ -212,7 +212,8 @@ bool CRecord::OpenMain(int64_t ts) {
     if (!m_main.OpenFileFor(m_mainType)) return false;
     ReportBegin();
     const AudioTrack audio = AudioForHeader();
-    return m_main.Begin(m_mainType, ts, hasVideo ? &video : nullptr, hasAudio ? &audio : nullptr);
+    return m_main.Begin(m_mainType, ts, m_shared.clock.firstTs, hasVideo ? &video : nullptr,
+                        hasAudio ? &audio : nullptr);
 }
 
 bool CRecord::OpenSeparateAudio(int64_t ts) {
@@ -221,7 +222,7 @@ bool CRecord::OpenSeparateAudio(int64_t ts) {
                                                                           : MuxType::Aac;
     if (!m_separateAudio.OpenFileFor(type)) return false;
     ReportBegin();
-    return m_separateAudio.Begin(type, ts, nullptr, &m_audio);
+    return m_separateAudio.Begin(type, ts, m_shared.clock.firstTs, nullptr, &m_audio);
 }
 
 // Audio that has not come yet has to be announced by the best guess.

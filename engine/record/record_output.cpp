@@ -99,12 +99,16 @@ bool CRecordOutput::OpenFileFor(MuxType type) {
     return true;
 }
 
-bool CRecordOutput::Begin(MuxType type, int64_t ts, const VideoTrack* video,
+bool CRecordOutput::Begin(MuxType type, int64_t ts, int64_t recordBegin, const VideoTrack* video,
                           const AudioTrack* audio) {
     m_fileBegin = ts;
     Log("[Info] Muxer -- %d open segment [%s], ts %lld\n", m_settings.instance, m_lastPath.c_str(),
         static_cast<long long>(ts));
-    auto container = std::make_unique<CContainer>(m_settings.instance, type, *m_file);
+    // The segments of a playlist, and separate audio and video, share one time line. A file that
+    // goes on after another begins at 0.
+    const int64_t origin = m_isFirst || m_settings.type == MuxType::Hls ? recordBegin : ts;
+    m_isFirst = false;
+    auto container = std::make_unique<CContainer>(m_settings.instance, type, origin, *m_file);
     switch (container->Open(video, audio, m_settings.seconds)) {
         case CContainer::OpenResult::Ok:
             m_container = std::move(container);

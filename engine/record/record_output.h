@@ -46,7 +46,8 @@ public:
     // A file for the next container: one with a name of its own, unless the given one is unused.
     bool OpenFileFor(MuxType type);
     // Begins the container in that file. Null tracks are left out.
-    bool Begin(MuxType type, int64_t ts, const VideoTrack* video, const AudioTrack* audio);
+    bool Begin(MuxType type, int64_t ts, int64_t recordBegin, const VideoTrack* video,
+               const AudioTrack* audio);
     // After a false of these, Failure() tells why.
 
     // Null between two files.
@@ -80,6 +81,7 @@ private:
     std::string m_playlistTime;
     std::string m_lastPath;
     int m_segments = 0;
+    bool m_isFirst = true;
     int64_t m_fileBegin = 0;
     bool m_announceEnd = false;
     std::optional<RecordEvent> m_failure;
