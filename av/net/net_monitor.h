@@ -17,7 +17,7 @@ public:
     static std::shared_ptr<NetMonitor> Create();
 
     NetMonitor();
-    virtual ~NetMonitor() = default;
+    virtual ~NetMonitor();
     virtual int Init() = 0;
     virtual int Uninit() = 0;
     virtual int Start() = 0;

@@ -89,8 +89,17 @@ bool CVumoLocalPattern::GetContentFromLocalPattern(const std::string& key, std::
     }
     const int64_t begin = vumo_steady_ms();
     const std::string folder = GetPatternFilePath();
+    const std::string path = folder + key;
+    {
+        std::lock_guard lock(m_mutex);
+        if (m_missing.contains(path)) return false;
+    }
     vumo::io::CFile file;
-    if (folder.empty() || !file.Open((folder + key).c_str(), "rb")) {
+    if (folder.empty() || !file.Open(path.c_str(), "rb")) {
+        if (!folder.empty()) {
+            std::lock_guard lock(m_mutex);
+            m_missing.insert(path);
+        }
         vumolog_print(1, ESYSLOG_WARNING, kTag, __LINE__,
                       "[CVumoLocalPattern::GetContentFromLocalPattern], read %s ERROR",
                       key.c_str());
@@ -166,6 +175,7 @@ std::string CVumoLocalPattern::GetPatternFilePath() {
 void CVumoLocalPattern::ClearCache() {
     std::lock_guard lock(m_mutex);
     m_cache.clear();
+    m_missing.clear();
 }
 
 CVumoLocalPattern& GetProcessPatternStore() {

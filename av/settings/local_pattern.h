@@ -7,6 +7,7 @@
 
 #include <map>
 #include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -45,6 +46,7 @@ public:
 private:
     std::mutex m_mutex;
     std::map<std::string, std::string> m_cache;
+    std::set<std::string> m_missing;  // paths without a file, not worth another look
 };
 
 // The store of the process, which holds the device identifier. Never destroyed.

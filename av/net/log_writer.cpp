@@ -1,0 +1,235 @@
+#include "av/net/log_writer.h"
+
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdarg>
+#include <cstdio>
+#include <ctime>
+#include <memory>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "av/settings/av_context.h"
+#include "av/settings/service_values.h"
+#include "av/settings/task_runner.h"
+#include "av/settings/version.h"
+#include "base/file.h"
+#include "base/task_base.h"
+
+namespace VUMO::AV {
+namespace {
+
+constexpr char kTag[] = "VumoLog";
+constexpr size_t kMaxPending = 16 << 20;
+
+std::string Header() {
+    return std::string("*** SDK Version: ") + GetSDKBuildTag() + "\n";
+}
+
+class LogWriter {
+public:
+    struct Files {
+        std::string paths[3];  // in rotation order
+        uint64_t maxSize = 0;
+    };
+
+    // Any thread.
+    void Add(std::string text);
+    void PostWrite();
+
+    // Below: only on "log".
+    void Start(Files files);
+    void Close() { m_file.reset(); }
+    void Restart();
+    void WritePending();
+
+private:
+    struct CloseFile {
+        void operator()(std::FILE* file) const { std::fclose(file); }
+    };
+
+    bool Open(const std::string& path);
+    void Rotate();
+    void Write(std::string text);
+    void Put(const std::string& scrambled);
+
+    std::mutex m_mutex;
+    std::vector<std::string> m_pending;
+    size_t m_pendingBytes = 0;
+    uint64_t m_dropped = 0;
+    bool m_posted = false;
+
+    Files m_files;
+    std::unique_ptr<std::FILE, CloseFile> m_file;
+    uint64_t m_written = 0;
+    int m_index = 0;
+};
+
+std::atomic<int> g_level{ESYSLOG_DEBUG};
+
+// Leaked on purpose: threads log until the process is gone.
+LogWriter& Writer() {
+    static LogWriter& writer = *new LogWriter;
+    return writer;
+}
+
+void RunOnLog(Job job) {
+    if (CVUMOTaskBase* task = GetLogTask()) PostToTask(std::move(job), task);
+}
+
+void LogWriter::Add(std::string text) {
+    {
+        std::lock_guard lock(m_mutex);
+        if (m_pendingBytes + text.size() > kMaxPending) {
+            ++m_dropped;
+            return;
+        }
+        m_pendingBytes += text.size();
+        m_pending.push_back(std::move(text));
+        if (m_posted) return;
+        m_posted = true;
+    }
+    PostWrite();
+}
+
+void LogWriter::PostWrite() {
+    // The guard notices a job that is dropped with its AV object: the lines stay for the next one.
+    struct Posted {
+        ~Posted() {
+            if (taken) return;
+            std::lock_guard lock(Writer().m_mutex);
+            Writer().m_posted = false;
+        }
+        bool taken = false;
+    };
+    auto posted = std::make_shared<Posted>();
+    RunOnLog([this, posted] {
+        posted->taken = true;
+        WritePending();
+    });
+}
+
+void LogWriter::WritePending() {
+    std::vector<std::string> lines;
+    uint64_t dropped;
+    {
+        std::lock_guard lock(m_mutex);
+        lines.swap(m_pending);
+        m_pendingBytes = 0;
+        dropped = std::exchange(m_dropped, 0);
+        m_posted = false;
+    }
+    for (std::string& line : lines) Write(std::move(line));
+    if (dropped) Write("*** lines dropped: " + std::to_string(dropped));
+    if (m_file) std::fflush(m_file.get());
+}
+
+void LogWriter::Start(Files files) {
+    m_files = std::move(files);
+    m_written = vumofile_size(m_files.paths[0].c_str());
+    m_index = 0;
+    if (!m_file) Open(m_files.paths[0]);
+}
+
+void LogWriter::Restart() {
+    m_file.reset();
+    m_written = 0;
+    m_index = 0;
+    for (const std::string& path : m_files.paths) unlink(path.c_str());
+    if (Open(m_files.paths[0])) Put(Header());
+}
+
+bool LogWriter::Open(const std::string& path) {
+    m_file.reset(std::fopen(path.c_str(), "ab+e"));
+    return m_file != nullptr;
+}
+
+void LogWriter::Rotate() {
+    m_file.reset();
+    m_index = (m_index + 1) % 3;
+    const std::string& target = m_files.paths[m_index];
+    unlink(target.c_str());
+    m_written = 0;
+    if (Open(target)) {
+        const std::string header = Header();
+        Put(header);
+        m_written = header.size() + 1;
+    } else if (Open(m_files.paths[0])) {
+        Put("*** open log file error:" + target + "\n");
+    }
+}
+
+void LogWriter::Write(std::string text) {
+    if (!m_file) return;
+    if (m_written > m_files.maxSize) Rotate();
+    if (!m_file) return;
+    m_written += text.size() + 1;
+    Put(std::move(text));
+    std::fputc('\n', m_file.get());
+}
+
+void LogWriter::Put(const std::string& text) {
+    std::string scrambled = text;
+    ScrambleText(scrambled, GetServiceValues().logScrambleKey);
+    std::fwrite(scrambled.data(), 1, scrambled.size(), m_file.get());
+}
+
+}  // namespace
+
+void ScrambleText(std::string& text, const std::string& key) {
+    if (key.empty()) return;
+    for (size_t i = 0; i < text.size(); ++i) {
+        const char scrambled = static_cast<char>(text[i] ^ key[i % key.size()]);
+        const bool stays =
+            text[i] == '\0' || text[i] == '\n' || scrambled == '\0' || scrambled == '\n';
+        if (!stays) text[i] = scrambled;
+    }
+}
+
+void vumo_log_hook(esyslog_type level, const char*, int, const char* text, int) {
+    if (level <= g_level) Writer().Add(text);
+}
+
+void init_log(const char* path, const char* nextPath, const char* lastPath, uint64_t maxSize) {
+    LogWriter::Files files{{path, nextPath, lastPath}, maxSize};
+    RunOnLog([files = std::move(files)] { Writer().Start(files); });
+    vumolog_set_hook(1, vumo_log_hook);
+    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "*** SDK Version: %s[%x]", GetSDKBuildTag(),
+                  GetSDKBuildTime());
+}
+
+void close_log() {
+    RunOnLog([] { Writer().Close(); });
+}
+
+void remove_log_after_upload() {
+    RunOnLog([] {
+        Writer().Restart();
+        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[remove_log_after_upload]");
+    });
+}
+
+}  // namespace VUMO::AV
+
+void SetLogFileLevel(int level) {
+    VUMO::AV::g_level = level;
+}
+
+void engine_log_hook(unsigned, const char* text) {
+    vumolog_print(1, ESYSLOG_NOTICE, "VumoLog", __LINE__, "%s", text);
+}
+
+void PrintConsoleLog(const char* format, ...) {
+    char line[10240];
+    const time_t now = time(nullptr);
+    tm local;
+    localtime_r(&now, &local);
+    const size_t prefix = strftime(line, sizeof line, "[%Y-%m-%d %H:%M:%S][vumo] ", &local);
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(line + prefix, sizeof line - prefix, format, arguments);
+    va_end(arguments);
+    puts(line);
+}

@@ -1,0 +1,83 @@
+#include "av/net/net_monitor.h"
+
+#include <mutex>
+
+#include "av/settings/task_runner.h"
+#include "base/log.h"
+
+namespace VUMO::BASE {
+namespace {
+
+constexpr char kTag[] = "NetMonitor";
+
+class NetMonitorLINUX : public NetMonitor {
+public:
+    int Init() override { return Log("Init"); }
+    int Uninit() override { return Log("Uninit"); }
+    int Stop() override { return Log("Stop"); }
+    int Start() override {
+        Log("Start");
+        if (m_netChanged) m_netChanged(VUMO::AV::kNetLine);
+        return 0;
+    }
+
+private:
+    static int Log(const char* name) {
+        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[NetMonitorLINUX::%s] empty impl", name);
+        return 0;
+    }
+};
+
+struct Current {
+    std::mutex mutex;
+    std::shared_ptr<NetMonitor> monitor;
+};
+
+Current& GetCurrent() {
+    static Current& current = *new Current;
+    return current;
+}
+
+}  // namespace
+
+std::shared_ptr<NetMonitor> NetMonitor::Create() {
+    vumolog_print(1, ESYSLOG_WARNING, "Impl", __LINE__, "[NetMonitor::Create] NetMonitorLINUX");
+    return std::make_shared<NetMonitorLINUX>();
+}
+
+NetMonitor::NetMonitor() : m_detector(std::make_shared<NetDetectorTcp>()) {}
+
+// The detector's sockets belong to "mt" and have to end there.
+NetMonitor::~NetMonitor() {
+    VUMO::AV::RunOnMainTask([detector = std::move(m_detector)]() mutable { detector.reset(); });
+}
+
+void NetMonitor::SetNetChangedDelegate(std::function<void(VUMO::AV::VUMONetType)> delegate) {
+    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[NetMonitor::SetNetChangedDelegate] %p",
+                  static_cast<void*>(&delegate));
+    m_netChanged = std::move(delegate);
+}
+
+void NetMonitor::SetNetDetectServer(const std::vector<NetDetectServer>& servers) {
+    VUMO::AV::RunOnMainTask(
+        [detector = m_detector, servers] { detector->SetNetDetectServer(servers); });
+}
+
+bool NetMonitor::StartDetect(const NetDetectRequest* request, const NetDetectHandler& done) {
+    VUMO::AV::RunOnMainTask([detector = m_detector,
+                             request = request ? *request : NetDetectRequest{},
+                             done] { detector->StartDetect(request, done); });
+    return true;
+}
+
+std::shared_ptr<NetMonitor> GetNetMonitor() {
+    std::lock_guard lock(GetCurrent().mutex);
+    return GetCurrent().monitor;
+}
+
+void SetNetMonitor(std::shared_ptr<NetMonitor> monitor) {
+    std::lock_guard lock(GetCurrent().mutex);
+    GetCurrent().monitor.swap(monitor);
+}
+
+}  // namespace VUMO::BASE
