@@ -1,6 +1,29 @@
 #include "engine/framework/net_source_status.h"
 
+#include <algorithm>
+
 namespace AVE {
+
+void NetSourceReport::SetNetwork(int32_t ownRttMs, uint8_t ownLoss, int32_t extraRttMs,
+                                 uint8_t extraLoss) {
+    rttMs = ownRttMs;
+    loss = ownLoss;
+    const int64_t sum = int64_t{ownRttMs} + extraRttMs;
+    totalRttMs = std::max(ownRttMs, static_cast<int32_t>(std::min<int64_t>(sum, 0xFFFF)));
+    // What arrives is what survives both ways.
+    const int lost = (65536 - (256 - ownLoss) * (256 - extraLoss)) >> 8;
+    totalLoss = std::max(ownLoss, static_cast<uint8_t>(lost));
+}
+
+void NetSourceReport::SetPictureSize(const TransportVideoInfo& video,
+                                     const DecodedVideoInfo& decoded) {
+    videoWidth = videoHeight = 0;
+    if (!video.active || (!video.cameraOn && bytes[kVideoBytes].kbps == 0)) return;
+    // The metadata tells the size of the top layer, which this one is not.
+    const bool baseLayer = video.codec == 1 && video.layer == 0;
+    videoWidth = baseLayer ? decoded.width : std::max(video.width, decoded.width);
+    videoHeight = baseLayer ? decoded.height : std::max(video.height, decoded.height);
+}
 
 void NetSourceStatus::Reset(uint32_t now) {
     std::lock_guard lock(m_mutex);

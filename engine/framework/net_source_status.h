@@ -7,6 +7,22 @@
 
 namespace AVE {
 
+// The picture that the engine decoded last, for sources that report a picture size.
+struct DecodedVideoInfo {
+    int32_t width = 0;
+    int32_t height = 0;
+};
+
+// What the own transport knows of its video.
+struct TransportVideoInfo {
+    bool active = false;    // received at present
+    bool cameraOn = false;  // at the sender
+    int32_t codec = 0;      // the transport's number; 1 is layered H.264
+    int32_t layer = 0;
+    int32_t width = 0;  // from the stream's metadata
+    int32_t height = 0;
+};
+
 // What a play channel's source has received, as it is reported to the engine.
 struct NetSourceReport {
     struct Count {
@@ -46,12 +62,12 @@ struct NetSourceReport {
     int32_t videoHeight = 0;
     int32_t totalRttMs = 0;
     uint8_t totalLoss = 0;  // in 1/256
-};
 
-// The picture that the engine decoded last, for sources that report a picture size.
-struct DecodedVideoInfo {
-    int32_t width = 0;
-    int32_t height = 0;
+    // The last heartbeat's round trip and loss to the server, and what the server adds for the
+    // way behind it. Fills the totals too.
+    void SetNetwork(int32_t ownRttMs, uint8_t ownLoss, int32_t extraRttMs, uint8_t extraLoss);
+    // The size of the picture that is shown; 0 when there is none.
+    void SetPictureSize(const TransportVideoInfo& video, const DecodedVideoInfo& decoded);
 };
 
 // The receive statistics of one play channel. Owned by the channel's source proxy and lent to

@@ -29,5 +29,45 @@ TEST(NetSourceStatus, RatesCoverTheTimeSinceMediaBegan) {
     EXPECT_DOUBLE_EQ(status.Report(now + 500).bytes[R::kMediaBytes].kbps, 4);
 }
 
+TEST(NetSourceStatus, TotalsCoverBothWays) {
+    const struct {
+        int rtt, extraRtt, totalRtt;
+        uint8_t loss, extraLoss, totalLoss;
+    } cases[] = {{40, 30, 70, 0, 0, 0},
+                 {65000, 1000, 65535, 128, 128, 192},
+                 {70000, 0, 70000, 255, 255, 255},
+                 {40, -10, 40, 10, 0, 10}};
+    for (const auto& c : cases) {
+        R report;
+        report.SetNetwork(c.rtt, c.loss, c.extraRtt, c.extraLoss);
+        EXPECT_EQ(report.totalRttMs, c.totalRtt) << c.rtt;
+        EXPECT_EQ(report.totalLoss, c.totalLoss) << c.rtt;
+    }
+}
+
+TEST(NetSourceStatus, PictureSizeIsWhatIsShown) {
+    const struct {
+        const char* what;
+        TransportVideoInfo video;
+        double kbps;
+        int width;
+    } cases[] = {
+        {"the larger one", {.active = true, .cameraOn = true, .width = 1280}, 0, 1280},
+        {"base layer as decoded",
+         {.active = true, .cameraOn = true, .codec = 1, .width = 1280},
+         0,
+         640},
+        {"video flows though the camera is off", {.active = true}, 5, 640},
+        {"camera off", {.active = true, .width = 1280}, 0, 0},
+        {"not received", {.cameraOn = true, .width = 1280}, 5, 0},
+    };
+    for (const auto& c : cases) {
+        R report;
+        report.bytes[R::kVideoBytes].kbps = c.kbps;
+        report.SetPictureSize(c.video, {.width = 640, .height = 360});
+        EXPECT_EQ(report.videoWidth, c.width) << c.what;
+    }
+}
+
 }  // namespace
 }  // namespace AVE
