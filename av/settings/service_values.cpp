@@ -18,6 +18,7 @@ ServiceValues& Values() {
                          "http://alpha-rtv-report.tivora.example"},
         .hkTestUrls = {"http://test-api.hk.tivora.example", "http://test-api.hk.tivora.example",
                        "http://test-report.hk.tivora.example"},
+        .alphaRoomHost = "alpha-room-api.tivora.example",
         .tokenSalt = "tivora-token-sal",
         .requestKey = "tivora-req-key-1",
         .patternMarker = "tvlp",

@@ -25,6 +25,7 @@ struct ServiceValues {
     ServiceUrls alphaLiveUrls;  // whole URLs
     ServiceUrls alphaRtvUrls;
     ServiceUrls hkTestUrls;
+    std::string alphaRoomHost;  // the rooms' own API; its other hosts follow the labels above
 
     // Tokens of applications without a signature. 16 characters.
     std::string tokenSalt;
