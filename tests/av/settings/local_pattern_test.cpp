@@ -6,6 +6,7 @@
 
 #include "av/settings/device_id.h"
 #include "av/settings/pattern_cipher.h"
+#include "service/cipher.h"
 #include "support/av_context.h"
 
 namespace VUMO::AV {
@@ -41,6 +42,30 @@ TEST(PatternCipher, RefusesDamagedInput) {
         std::string cut = stored;
         cut.erase(4 + blocks * 16, stored.size() - 8 - blocks * 16);
         EXPECT_FALSE(DecryptPattern(cut, secret)) << blocks;
+    }
+}
+
+TEST(LocalPattern, ReadsWhatTheServiceEnciphers) {
+    test::AVFixture av;
+    const ServiceValues& service = GetServiceValues();
+    for (size_t signature : {0, 32}) {
+        av.setting.Init(1234, AppSignature(signature, 's'));
+        const standin::Secrets secrets{.marker = service.patternMarker,
+                                       .unsignedKeyText = service.patternUnsignedIvText,
+                                       .storeId = service.patternStoreId,
+                                       .storeKey = service.patternStoreKey,
+                                       .appId = 1234,
+                                       .appSign = std::string(signature, 's')};
+        for (size_t length : {100, 101}) {
+            const std::string content(length, 'c');
+            std::string out;
+            EXPECT_TRUE(CVumoLocalPattern::DecryptContent(
+                standin::EncipherForApp(content, secrets), out, PatternKey::Application));
+            EXPECT_EQ(out, content);
+            EXPECT_TRUE(CVumoLocalPattern::DecryptContent(
+                standin::EncipherForStore(content, secrets), out, PatternKey::Store));
+            EXPECT_EQ(out, content);
+        }
     }
 }
 

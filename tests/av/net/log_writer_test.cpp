@@ -1,0 +1,103 @@
+#include "av/net/log_writer.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <thread>
+
+#include "av/settings/service_values.h"
+#include "support/av_context.h"
+
+namespace VUMO::AV {
+namespace {
+
+// One process has one log, so the tests share it and start it anew.
+class LogWriterTest : public testing::Test {
+protected:
+    void Start(uint64_t maxSize) {
+        init_log((av.folder / "1.txt").c_str(), (av.folder / "2.txt").c_str(),
+                 (av.folder / "3.txt").c_str(), maxSize);
+    }
+    void TearDown() override {
+        close_log();
+        av.Drain(av.log.get());
+    }
+
+    void Log(const std::string& text) {
+        vumo_log_hook(ESYSLOG_NOTICE, "t", 1, text.c_str(), 0);
+        av.Drain(av.log.get());
+    }
+    std::vector<std::string> Lines(const char* file) {
+        std::ifstream in(av.folder / file);
+        std::vector<std::string> lines;
+        for (std::string line; std::getline(in, line);) {
+            ScrambleText(line, GetServiceValues().logScrambleKey);
+            lines.push_back(line);
+        }
+        return lines;
+    }
+
+    test::AVFixture av;
+};
+
+TEST(ScrambleText, IsItsOwnReverseAndMakesNoLines) {
+    std::string all;
+    for (int i = 0; i < 3 * 256; ++i) all.push_back(static_cast<char>(i));
+    std::string text = all;
+    ScrambleText(text, "abc");
+    EXPECT_NE(text, all);
+    for (size_t i = 0; i < all.size(); ++i) {
+        EXPECT_EQ(text[i] == '\n', all[i] == '\n');
+        EXPECT_EQ(text[i] == '\0', all[i] == '\0');
+    }
+    ScrambleText(text, "abc");
+    EXPECT_EQ(text, all);
+}
+
+TEST_F(LogWriterTest, RotatesOnlyAboveTheLimit) {
+    std::ofstream(av.folder / "1.txt") << std::string(89, 'x') << '\n';
+    std::ofstream(av.folder / "2.txt") << "old\n";
+    SetLogFileLevel(ESYSLOG_IMPORTANT);  // without the start line
+    Start(100);
+    SetLogFileLevel(ESYSLOG_DEBUG);
+    Log("123456789");  // exactly at the limit
+    Log("one more");
+    EXPECT_EQ(Lines("1.txt").size(), 3u);
+    Log("next file");
+    const std::vector<std::string> second = Lines("2.txt");
+    ASSERT_EQ(second.size(), 2u);
+    EXPECT_TRUE(second[0].starts_with("*** SDK Version: "));
+    EXPECT_EQ(second[1], "next file");
+}
+
+TEST_F(LogWriterTest, FallsBackToTheFirstFile) {
+    std::filesystem::create_directories(av.folder / "2.txt" / "in the way");
+    Start(0);
+    av.Drain(av.log.get());
+    Log("kept");
+    const std::vector<std::string> lines = Lines("1.txt");
+    ASSERT_GE(lines.size(), 3u);
+    EXPECT_TRUE(lines[lines.size() - 2].starts_with("*** open log file error:"));
+    EXPECT_EQ(lines.back(), "kept");
+}
+
+TEST_F(LogWriterTest, KeepsEveryLineOfEveryThreadInOrder) {
+    Start(1 << 30);
+    std::vector<std::thread> threads;
+    for (char name : {'a', 'b', 'c', 'd'})
+        threads.emplace_back([name] {
+            for (int i = 0; i < 5000; ++i)
+                vumo_log_hook(ESYSLOG_NOTICE, "t", 1, (name + std::to_string(i)).c_str(), 0);
+        });
+    for (std::thread& thread : threads) thread.join();
+    av.Drain(av.log.get());
+    std::map<char, int> next;
+    for (const std::string& line : Lines("1.txt")) {
+        if (line[0] < 'a' || line[0] > 'd') continue;
+        EXPECT_EQ(line.substr(1), std::to_string(next[line[0]]++));
+    }
+    for (char name : {'a', 'b', 'c', 'd'}) EXPECT_EQ(next[name], 5000);
+}
+
+}  // namespace
+}  // namespace VUMO::AV
