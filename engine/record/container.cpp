@@ -6,6 +6,7 @@
 #include "engine/codec/aac_config.h"
 #include "engine/framework/log.h"
 #include "engine/framework/tick_ms.h"
+#include "engine/record/unused_track.h"
 
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -21,6 +22,7 @@ constexpr AVRational kRecordTimeBase{1, 10000000};
 constexpr int kFileBuffer = 32704;
 constexpr int kSinkBuffer = 524288;
 constexpr int kFlushMs = 1000;
+constexpr size_t kMaxHead = 16384;  // holds the list of tracks
 
 // What MP4 needs at its end for each packet, at most.
 constexpr int64_t kIndexBytes = 40;
@@ -80,16 +82,6 @@ void FillAudio(AVCodecParameters* par, const AudioTrack& audio) {
     par->bits_per_coded_sample = 16;
 }
 
-int WriteBytes(void* file, uint8_t* data, int size) {
-    return static_cast<CRecordFile*>(file)->Write(data, size_t(size)) ? size : AVERROR(EIO);
-}
-
-int64_t SeekBytes(void* opaque, int64_t offset, int whence) {
-    auto* file = static_cast<CRecordFile*>(opaque);
-    if (whence & AVSEEK_SIZE) return file->Size();
-    return file->Seek(offset, whence & ~AVSEEK_FORCE);
-}
-
 }  // namespace
 
 CContainer::CContainer(int instance, MuxType type, int64_t origin, CRecordFile& file)
@@ -120,7 +112,7 @@ CContainer::OpenResult CContainer::Open(const VideoTrack* video, const AudioTrac
     auto* buffer = static_cast<uint8_t*>(av_malloc(size_t(bufferSize)));
     if (buffer)
         m_context->pb =
-            avio_alloc_context(buffer, bufferSize, 1, &m_file, nullptr, WriteBytes, SeekBytes);
+            avio_alloc_context(buffer, bufferSize, 1, this, nullptr, WriteBytes, SeekBytes);
     if (!m_context->pb) {
         av_free(buffer);
         LogError("[ERROR] Muxer -- %d avio_open1 failed.\n", m_instance);
@@ -135,6 +127,9 @@ CContainer::OpenResult CContainer::Open(const VideoTrack* video, const AudioTrac
         LogError("[ERROR] Muxer -- %d construct video stream failed.\n", m_instance);
         return OpenResult::ContainerFailed;
     }
+
+    m_keepsHead = video && !video->arrived &&
+                  (m_type == MuxType::Matroska || m_fragmentSeconds > 0);
 
     AVDictionary* options = nullptr;
     av_dict_set(&options, "use_editlist", "0", 0);
@@ -355,6 +350,34 @@ void CContainer::Close() {
     if (m_pending.frame) WritePending(m_lastDuration);
     WritePendingAudio(m_audio.stream ? m_audio.stream->codecpar->frame_size : 0);
     av_write_trailer(m_context);
+    if (m_keepsHead && m_video.packets == 0) HideUnusedVideo();
+}
+
+void CContainer::HideUnusedVideo() {
+    const auto patches =
+        m_type == MuxType::Matroska ? HideMatroskaVideo(m_head) : HideMp4Video(m_head);
+    for (const HeadPatch& patch : patches) {
+        if (avio_seek(m_context->pb, patch.offset, SEEK_SET) < 0) return;
+        avio_write(m_context->pb, patch.bytes.data(), int(patch.bytes.size()));
+    }
+    avio_flush(m_context->pb);
+}
+
+int CContainer::WriteBytes(void* container, uint8_t* data, int size) {
+    auto& self = *static_cast<CContainer*>(container);
+    const auto begin = size_t(self.m_file.Position());
+    if (self.m_keepsHead && begin < kMaxHead) {
+        const size_t end = std::min(begin + size_t(size), kMaxHead);
+        if (self.m_head.size() < end) self.m_head.resize(end);
+        std::copy_n(data, end - begin, self.m_head.begin() + std::ptrdiff_t(begin));
+    }
+    return self.m_file.Write(data, size_t(size)) ? size : AVERROR(EIO);
+}
+
+int64_t CContainer::SeekBytes(void* container, int64_t offset, int whence) {
+    auto& self = *static_cast<CContainer*>(container);
+    if (whence & AVSEEK_SIZE) return self.m_file.Size();
+    return self.m_file.Seek(offset, whence & ~AVSEEK_FORCE);
 }
 
 }  // namespace AVE

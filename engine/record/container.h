@@ -92,6 +92,9 @@ private:
     bool WritePendingAudio(int64_t duration);
     void BeginFragments(int64_t time);
     void FlushSometimes();
+    void HideUnusedVideo();
+    static int WriteBytes(void* container, uint8_t* data, int size);
+    static int64_t SeekBytes(void* container, int64_t offset, int whence);
 
     const int m_instance;
     const MuxType m_type;
@@ -110,6 +113,8 @@ private:
     bool m_fragmentsBegun = false;
     bool m_open = false;
     uint32_t m_flushedAt = 0;
+    std::vector<uint8_t> m_head;  // of the file, while its video track may stay unused
+    bool m_keepsHead = false;
 };
 
 }  // namespace AVE

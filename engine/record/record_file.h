@@ -34,6 +34,7 @@ public:
     bool Write(const uint8_t* data, size_t size);
     // The new position, or -1.
     int64_t Seek(int64_t offset, int whence);
+    int64_t Position() const { return m_position; }
     int64_t Size() const { return m_size; }
     bool Flush();
     // Writes out what is left. Failures show in Failure().

@@ -44,7 +44,9 @@ TEST_P(MuxerContainer, HoldsEveryFrame) {
     const bool video = c.streams & kStreamVideo && clip.Count(true);
     const bool audio = c.streams & kStreamAudio && clip.Count(false);
     EXPECT_EQ(CountFrames(path, "v"), video ? clip.Count(true) : 0);
-    EXPECT_EQ(CountFrames(path, "a"), audio ? clip.Count(false) : 0);
+    // A fragmented file can't begin without its audio track; one silent frame stands in.
+    const bool silence = c.streams & kStreamAudio && !audio && c.type == MuxType::Mp4 && c.seconds;
+    EXPECT_EQ(CountFrames(path, "a"), audio ? clip.Count(false) : silence);
     EXPECT_NEAR(test::DurationSeconds(path), 4.0, 0.2);
 }
 
@@ -78,8 +80,46 @@ constexpr Case kCases[] = {
     {"MatroskaWithoutVideo", "a.mkv", MuxType::Matroska, 3, 0, "", "aac"},
     {"TsWithoutAudio", "a.ts", MuxType::MpegTs, 3, 0, "libx264", ""},
     {"TsWithoutVideo", "a.ts", MuxType::MpegTs, 3, 0, "", "aac"},
+    {"FragmentedMp4WithoutAudio", "a.mp4", MuxType::Mp4, 3, 1, "libx264", ""},
     {"FragmentedMp4WithoutVideo", "a.mp4", MuxType::Mp4, 3, 1, "", "aac"},
 };
+// One medium begins two seconds after the other, when containers are open already.
+struct LateCase {
+    const char* file;
+    MuxType type;
+    int seconds;
+};
+class MuxerLateTrack : public testing::TestWithParam<std::tuple<LateCase, bool>> {};
+
+TEST_P(MuxerLateTrack, GoesIntoTheSameFile) {
+    const auto& [c, videoIsLate] = GetParam();
+    Clip clip = EncodeClip({.seconds = 8});
+    std::erase_if(clip.frames, [&](const Clip::Frame& f) {
+        return f.isVideo == videoIsLate && f.dts < 59000000;
+    });
+    const TempDir dir;
+    const std::string path = dir.File(c.file);
+    TestRecord record;
+    record.Record(clip, c.type, path, kStreamBoth, c.seconds);
+    record.muxer.Stop();
+    EXPECT_EQ(DecodeErrors(path), "");
+    EXPECT_EQ(CountFrames(path, "v"), clip.Count(true));
+    // A fragmented file begins its audio with one silent frame.
+    EXPECT_NEAR(CountFrames(path, "a"), clip.Count(false), 1);
+    EXPECT_NEAR(test::DurationSeconds(path), 8.0, 0.2) << test::ReadFile(path).substr(0, 500);
+}
+
+constexpr LateCase kLateCases[] = {
+    {"a.flv", MuxType::Flv, 0},       {"a.mp4", MuxType::Mp4, 0},   {"f.mp4", MuxType::Mp4, 1},
+    {"a.mkv", MuxType::Matroska, 0}, {"a.ts", MuxType::MpegTs, 0}, {"a.m3u8", MuxType::Hls, 2}};
+INSTANTIATE_TEST_SUITE_P(All, MuxerLateTrack,
+                         testing::Combine(testing::ValuesIn(kLateCases), testing::Bool()),
+                         [](const auto& info) {
+                             std::string name = std::get<0>(info.param).file;
+                             std::replace(name.begin(), name.end(), '.', '_');
+                             return name + (std::get<1>(info.param) ? "_video" : "_audio");
+                         });
+
 INSTANTIATE_TEST_SUITE_P(All, MuxerContainer, testing::ValuesIn(kCases),
                          [](const auto& info) { return info.param.name; });
 

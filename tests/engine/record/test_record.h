@@ -42,7 +42,7 @@ public:
         AVE::MediaFrame frame;
         frame.dts = source.dts;
         frame.pts = source.pts;
-        frame.flags = source.isKey && source.isVideo ? AVE::kFrameKey : 0;
+        frame.flags = source.isKey && source.isVideo ? uint32_t{AVE::kFrameKey} : 0;
         frame.planes[0] = {const_cast<uint8_t*>(source.data.data()), int(source.data.size()), 0};
         source.isVideo ? muxer.PushVideoFrame(frame) : muxer.PushAudioFrame(frame);
     }
