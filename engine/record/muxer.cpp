@@ -120,10 +120,9 @@ int CMuxer::Stop() {
 
 void CMuxer::BeginRecord(const RecordSettings& settings) {
     EndRecord(false);
-    m_heldAudio.Restart();
     auto record = std::make_unique<CRecord>(
         settings,
-        CRecord::Shared{m_sinks, m_formats, m_clock, m_heldAudio, m_counters, m_avc});
+        CRecord::Shared{m_sinks, m_formats, m_clock, m_counters, m_avc});
     m_counters.bytes = 0;
     m_counters.timeMs = 0;
     m_counters.lastAudioWallMs = 0;
@@ -141,7 +140,6 @@ void CMuxer::BeginRecord(const RecordSettings& settings) {
     Log("[Info] Muxer -- %d InnerStartMuxer, Stream:%d type:%d afmt:%d mp4Fragment:%d\n",
         m_instance, settings.streams, int(settings.type), int(settings.separateAudio),
         settings.seconds);
-    m_holdsAudio = settings.streams == kStreamBoth && settings.separateAudio == SeparateAudio::No;
     Report(RecordEvent::Accepted, settings.path);
     m_streams = settings.streams;
 }
@@ -155,7 +153,6 @@ void CMuxer::EndRecord(bool report) {
     if (m_overrun && end == RecordEvent::Ended) end = RecordEvent::WriteFailed;
     const std::string path = m_record->Path();
     m_record.reset();
-    m_heldAudio.Restart();
     m_clock.Restart();
     {
         std::lock_guard lock(m_pathMutex);
@@ -208,11 +205,9 @@ bool CMuxer::HasRoom() {
 int CMuxer::PushVideoFrame(const MediaFrame& frame) {
     if (!(m_streams & kStreamVideo) || frame.planes[0].length <= 0 || !HasRoom()) return 0;
 
-    CVideoTimeRepair::HeldAudio held{.frameMs = m_audioFrameMs};
-    if (m_clock.waitsForVideo) held.count = m_heldAudio.Count(&held.oldestTs);
     const bool sideInfo = frame.flags & kFrameSideInfo;
     const int64_t ts =
-        m_videoRepair->Repair(frame.dts, sideInfo, m_clock, held, MonotonicMs());
+        m_videoRepair->Repair(frame.dts, sideInfo, m_audioFrameMs, m_clock, MonotonicMs());
     if (sideInfo) {
         if (m_clock.waitsForVideo && !(frame.flags & kFrameKey)) return 0;
         const int64_t begin = m_clock.firstTs;
@@ -240,10 +235,7 @@ int CMuxer::PushAudioFrame(const MediaFrame& frame) {
     m_newAudioFormat = false;
     copy->dts = copy->pts =
         m_audioRepair->Repair(frame.dts, m_audioFrameMs, m_clock, MonotonicMs());
-    if (!m_clock.audioStarted) {
-        StartSilenceTimer(m_audioFrameMs);
-        if (m_holdsAudio && m_clock.waitsForVideo && m_heldAudio.Hold(copy)) return 0;
-    }
+    if (!m_clock.audioStarted) StartSilenceTimer(m_audioFrameMs);
     Post(copy, &CRecord::WriteAudio);
     return 0;
 }

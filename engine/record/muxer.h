@@ -96,10 +96,8 @@ private:
     std::atomic<int64_t> m_queuedBytes{0};
     std::atomic<bool> m_overrun{false};
     std::atomic<uint32_t> m_sideInfoMs{0};
-    std::atomic<bool> m_holdsAudio{false};
     CStreamFormats m_formats;
     RecordClock m_clock;
-    CHeldAudio m_heldAudio;
     RecordCounters m_counters;
     mutable std::mutex m_pathMutex;
     std::string m_path;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <utility>
 #include <vector>
 
 #include "engine/codec/aac_config.h"
@@ -19,6 +20,7 @@ namespace {
 
 constexpr int64_t kMs = 10000;
 constexpr int kStatusMs = 10000;
+constexpr size_t kMaxHeldAudio = 150;
 
 // Segments may end this much early.
 constexpr float kVideoSlack = 0.5f;
@@ -99,20 +101,36 @@ void CRecord::WriteVideo(Ref<CRefDataBuffer> frame) {
 // The first picture: audio that waited for it goes out before it, into a container that already
 // knows the picture's parameter sets.
 void CRecord::BeginVideo(const MediaFrame& firstFrame) {
-    const auto held = m_shared.heldAudio.Take();
-    if (!held.empty())
-        Log("[Info] Muxer -- %d pre audio count %d\n", m_settings.instance, int(held.size()));
     if (m_shared.clock.firstTs == RecordClock::kUnset) {
-        const int64_t first = held.empty() ? firstFrame.dts : std::min(firstFrame.dts, held[0]->dts);
-        Begin(first, held.empty());
+        const bool isVideo = m_heldAudio.empty();
+        Begin(isVideo ? firstFrame.dts : std::min(firstFrame.dts, m_heldAudio[0]->dts), isVideo);
     }
     m_shared.clock.waitsForVideo = false;
+    WriteHeldAudio();
+}
+
+bool CRecord::HoldsAudio() const {
+    return m_settings.streams == kStreamBoth && !HasSeparateAudio() && !m_gate.IsOpen() &&
+           !m_shared.clock.audioStarted && m_heldAudio.size() < kMaxHeldAudio;
+}
+
+void CRecord::WriteHeldAudio() {
+    if (m_heldAudio.empty()) return;
+    Log("[Info] Muxer -- %d pre audio count %d\n", m_settings.instance, int(m_heldAudio.size()));
+    const auto held = std::exchange(m_heldAudio, {});
+    m_shared.clock.heldAudio = 0;
     for (const auto& frame : held) WriteAudio(frame);
 }
 
 void CRecord::WriteAudio(Ref<CRefDataBuffer> frame) {
     if (!(m_settings.streams & kStreamAudio) || Failure()) return;
     LogStatus();
+    if (HoldsAudio()) {
+        if (m_heldAudio.empty()) m_shared.clock.heldAudioTs = frame->dts;
+        m_heldAudio.push_back(std::move(frame));
+        m_shared.clock.heldAudio = int(m_heldAudio.size());
+        return;
+    }
     const bool isFirst = !m_shared.clock.audioStarted;
     if (isFirst || frame->flags & kFrameFormat) BeginAudio(*frame);
 
@@ -130,14 +148,10 @@ void CRecord::BeginAudio(const MediaFrame& frame) {
     m_audio.bitrate = m_settings.audioBitrate;
     m_audio.arrived = true;
     m_audioFrameMs = AudioFrameMs(frame.format);
-    if (m_shared.clock.audioStarted.exchange(true)) return;
-
+    if (m_shared.clock.audioStarted.exchange(true) || m_heldAudio.empty()) return;
     // More audio than can be held came before the first picture: it is written without one.
-    const auto held = m_shared.heldAudio.Take();
-    if (held.empty()) return;
-    Log("[Info] Muxer -- %d pre audio count %d\n", m_settings.instance, int(held.size()));
-    m_audioTs = held[0]->dts;
-    for (const auto& heldFrame : held) WriteAudio(heldFrame);
+    m_audioTs = m_heldAudio[0]->dts;
+    WriteHeldAudio();
 }
 
 // Fills a gap before the frame; false for a frame whose time has already been filled.

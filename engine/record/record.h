@@ -2,11 +2,11 @@
 
 #include <atomic>
 #include <cstdint>
+#include <deque>
 #include <optional>
 #include <span>
 #include <string>
 
-#include "engine/record/held_audio.h"
 #include "engine/record/record_clock.h"
 #include "engine/record/record_output.h"
 #include "engine/record/stream_formats.h"
@@ -30,7 +30,6 @@ public:
         const RecordSinks& sinks;
         const CStreamFormats& formats;
         RecordClock& clock;
-        CHeldAudio& heldAudio;
         RecordCounters& counters;
         CAvcConfig& avc;  // of the stream's newest key frame, across records
     };
@@ -59,6 +58,8 @@ private:
     void Begin(int64_t ts, bool isVideo);
     void BeginVideo(const MediaFrame& firstFrame);
     void BeginAudio(const MediaFrame& frame);
+    bool HoldsAudio() const;
+    void WriteHeldAudio();
     bool KeepsTime(int64_t ts, bool isFirst);
     bool WriteAudioPacket(std::span<uint8_t> raw, int64_t ts);
     bool OpenMain(int64_t ts);
@@ -76,6 +77,9 @@ private:
     std::optional<RecordEvent> m_failure;
     bool m_begun = false;
 
+    // Audio that came before the first picture, so that both begin together: at most some three
+    // seconds.
+    std::deque<Ref<CRefDataBuffer>> m_heldAudio;
     AudioTrack m_audio;
     double m_audioFrameMs = 0;
     int64_t m_audioTs = 0;  // up to here the audio line is written

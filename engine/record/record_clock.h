@@ -22,6 +22,8 @@ struct RecordClock {
     std::atomic<bool> firstIsVideo{false};   // firstTs came from a video frame
     std::atomic<bool> waitsForVideo{true};   // no key frame accepted yet
     std::atomic<bool> audioStarted{false};
+    std::atomic<int> heldAudio{0};           // audio frames that wait for the first picture
+    std::atomic<int64_t> heldAudioTs{0};     // of the first of them
 
     void Restart() {
         firstTs = kUnset;
@@ -29,6 +31,7 @@ struct RecordClock {
         firstIsVideo = false;
         waitsForVideo = true;
         audioStarted = false;
+        heldAudio = 0;
         ++record;
     }
 };

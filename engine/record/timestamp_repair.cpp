@@ -49,13 +49,13 @@ int64_t CTimestampRepair::AfterPrevious(int64_t ts, bool mayRepeat, int64_t usua
     return m_lastOut + step;
 }
 
-int64_t CVideoTimeRepair::Repair(int64_t ts, bool sideInfoOnly, const RecordClock& clock,
-                                 const HeldAudio& held, int64_t nowMs) {
+int64_t CVideoTimeRepair::Repair(int64_t ts, bool sideInfoOnly, double audioFrameMs,
+                                 const RecordClock& clock, int64_t nowMs) {
     Enter(clock);
     const bool begun = clock.firstTs != RecordClock::kUnset;
     int64_t out = ts;
     if (clock.waitsForVideo) {
-        if (begun || held.count > 0) out = AgainstBegin(ts, clock, held, nowMs);
+        if (begun || clock.heldAudio > 0) out = AgainstBegin(ts, audioFrameMs, clock, nowMs);
     } else if (m_hasPrevious) {
         // In a record that began with video, frames with equal times are left to the container.
         out = AfterPrevious(ts, sideInfoOnly || clock.firstIsVideo, kVideoStep, nowMs);
@@ -63,9 +63,10 @@ int64_t CVideoTimeRepair::Repair(int64_t ts, bool sideInfoOnly, const RecordCloc
     return Keep(ts, out, nowMs);
 }
 
-int64_t CVideoTimeRepair::AgainstBegin(int64_t ts, const RecordClock& clock,
-                                       const HeldAudio& held, int64_t nowMs) const {
-    const int64_t begin = held.count > 0 ? held.oldestTs : clock.firstTs.load();
+int64_t CVideoTimeRepair::AgainstBegin(int64_t ts, double audioFrameMs, const RecordClock& clock,
+                                       int64_t nowMs) const {
+    const int held = clock.heldAudio;
+    const int64_t begin = held > 0 ? clock.heldAudioTs : clock.firstTs;
     const int64_t sinceBegin = clock.firstWallMs != 0 ? nowMs - clock.firstWallMs : 0;
     if (ts < begin && begin - ts <= kNormalLead) {
         Log("[Info] Muxer -- %d first ts %lld, video ts %lld\n", m_instance, LL{begin}, LL{ts});
@@ -74,7 +75,7 @@ int64_t CVideoTimeRepair::AgainstBegin(int64_t ts, const RecordClock& clock,
     if (ts >= begin && (ts - begin) / kMs <= kSlackMs + sinceBegin) return ts;
     Log("[Warning] Muxer -- %d vid first ts %lld, video ts %lld, interval %d\n", m_instance,
         LL{begin}, LL{ts}, int(sinceBegin));
-    const double heldMs = held.count * (held.frameMs > 1 ? held.frameMs : 40.0);
+    const double heldMs = held * (audioFrameMs > 1 ? audioFrameMs : 40.0);
     return begin + (sinceBegin != 0 ? sinceBegin : int64_t(heldMs)) * kMs;
 }
 

@@ -32,19 +32,13 @@ private:
 
 class CVideoTimeRepair : CTimestampRepair {
 public:
-    // Audio frames that wait for the first picture: they show where the record will begin.
-    struct HeldAudio {
-        int64_t oldestTs = 0;
-        int count = 0;
-        double frameMs = 0;  // of one frame; 0 when not known
-    };
-
     explicit CVideoTimeRepair(int instance) : CTimestampRepair(instance, "vid") {}
-    int64_t Repair(int64_t ts, bool sideInfoOnly, const RecordClock& clock, const HeldAudio& held,
+    // `audioFrameMs` is the duration of one audio frame; 0 when not known.
+    int64_t Repair(int64_t ts, bool sideInfoOnly, double audioFrameMs, const RecordClock& clock,
                    int64_t nowMs);
 
 private:
-    int64_t AgainstBegin(int64_t ts, const RecordClock& clock, const HeldAudio& held,
+    int64_t AgainstBegin(int64_t ts, double audioFrameMs, const RecordClock& clock,
                          int64_t nowMs) const;
 };
 

@@ -106,7 +106,7 @@ TEST_P(MuxerLateTrack, GoesIntoTheSameFile) {
     EXPECT_EQ(CountFrames(path, "v"), clip.Count(true));
     // A fragmented file begins its audio with one silent frame.
     EXPECT_NEAR(CountFrames(path, "a"), clip.Count(false), 1);
-    EXPECT_NEAR(test::DurationSeconds(path), 8.0, 0.2) << test::ReadFile(path).substr(0, 500);
+    EXPECT_NEAR(test::DurationSeconds(path), 8.0, 0.2) << test::ReadFile(path).substr(0, 1500);
 }
 
 constexpr LateCase kLateCases[] = {
