@@ -1,5 +1,5 @@
 // A stand-in of the service that the library talks to, for tests and the demo: one HTTP server on
-// loopback with all the service's endpoints. Each group of endpoints is a class of its own; add a
+// loopback with all the service's endpoints, and the push server beside it. Each group of endpoints is a class of its own; add a
 // new one as a member here.
 #pragma once
 
@@ -7,30 +7,38 @@
 #include "service/config_service.h"
 #include "service/dispatch_service.h"
 #include "service/http_table.h"
+#include "service/push_server.h"
 #include "service/report_service.h"
+#include "service/room_service.h"
 
 namespace standin {
 
 class ServiceStandin {
 public:
     explicit ServiceStandin(const Secrets& secrets)
-        : config(http, secrets), dispatch(http), report(http, secrets) {}
+        : config(http, secrets), dispatch(http), report(http, secrets), room(http, secrets, push) {}
     // The handlers use the services below the table, so the server ends first.
     ~ServiceStandin() { http.Stop(); }
 
     // Starts to answer, with initialisation data that lead back to this server unless the test
     // has set others. The same port again brings a stopped service back.
     bool Start(int port = 0) {
-        if (!http.Start(port)) return false;
+        if (!push.Start() || !http.Start(port)) return false;
         if (!config.HasInit()) config.SetInit(ConfigService::DefaultInit(http.Host()));
         return true;
     }
-    void Stop() { http.Stop(); }
+    // One half alone can be stopped too, and started again: push keeps its port by itself.
+    void Stop() {
+        http.Stop();
+        push.Stop();
+    }
 
     HttpTable http;
+    PushServer push;
     ConfigService config;
     DispatchService dispatch;
     ReportService report;
+    RoomService room;
 };
 
 }  // namespace standin
