@@ -69,7 +69,9 @@ std::optional<std::string> Decipher(const std::string& cipher, const std::string
 
 }  // namespace
 
-PushServer::~PushServer() { Stop(); }
+PushServer::~PushServer() {
+    Stop();
+}
 
 bool PushServer::Start(int port) {
     Stop();
@@ -78,7 +80,7 @@ bool PushServer::Start(int port) {
     setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
     sockaddr_in address{};
     address.sin_family = AF_INET;
-    address.sin_port = htons(uint16_t(port != 0 ? port : m_port));
+    address.sin_port = htons(uint16_t(port != 0 ? port : int(m_port)));
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     socklen_t length = sizeof address;
     if (bind(fd, reinterpret_cast<sockaddr*>(&address), length) != 0 || listen(fd, 64) != 0) {
@@ -159,14 +161,18 @@ bool PushServer::Take(Connection& connection, uint32_t command, const std::strin
     m_bodies[command].push_back(body);
     m_arrived.notify_all();
     switch (command) {
-        case kHandShake: return HandShake(connection, body);
-        case kLogin: return Login(connection, body);
-        case kLogout: return false;
+        case kHandShake:
+            return HandShake(connection, body);
+        case kLogin:
+            return Login(connection, body);
+        case kLogout:
+            return false;
         case kHeartbeat:
             Reply(connection, kHeartbeatAnswer,
                   WireWriter().Number(1, m_intervalMs).Number(3, m_timeoutMs).Text());
             return true;
-        default: return true;
+        default:
+            return true;
     }
 }
 
@@ -285,7 +291,9 @@ bool PushServer::WaitFor(Command command, size_t count, std::chrono::millisecond
     });
 }
 
-size_t PushServer::Count(Command command) const { return Bodies(command).size(); }
+size_t PushServer::Count(Command command) const {
+    return Bodies(command).size();
+}
 
 std::vector<std::string> PushServer::Bodies(Command command) const {
     std::lock_guard lock(m_mutex);
@@ -305,8 +313,8 @@ std::string PushServer::Packet(uint32_t command, const std::string& body, uint32
     if (session != 0) head.Number(3, session);
     head.Number(5, command);
     if (error != 0) head.Number(7, error);
-    return std::string(1, '\0') + WriteBig(uint32_t(head.Text().size()), 2) + WriteBig(uint32_t(body.size())) +
-           head.Text() + body + '\1';
+    return std::string(1, '\0') + WriteBig(uint32_t(head.Text().size()), 2) +
+           WriteBig(uint32_t(body.size())) + head.Text() + body + '\1';
 }
 
 std::string PushServer::PushBody(uint32_t subCommand, const std::string& payload,

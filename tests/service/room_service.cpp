@@ -60,8 +60,8 @@ void AddStreams(JsonWriter& json, const std::vector<RoomStream>& streams) {
 }
 
 Answer Reply(int code, const std::string& data = "{}") {
-    return {.body = "{\"code\":" + std::to_string(code) + ",\"message\":\"\",\"data\":" + data +
-                    "}"};
+    return {.body =
+                "{\"code\":" + std::to_string(code) + ",\"message\":\"\",\"data\":" + data + "}"};
 }
 
 }  // namespace
@@ -84,8 +84,8 @@ struct RoomService::Call {
 RoomService::RoomService(HttpTable& http, const Secrets& secrets, PushServer& push)
     : m_secrets(secrets), m_push(push) {
     const std::pair<const char*, Operation> operations[] = {
-        {kLogin, &RoomService::Login},          {kLogout, &RoomService::Logout},
-        {kHeartbeat, &RoomService::Heartbeat},  {kStreams, &RoomService::StreamList},
+        {kLogin, &RoomService::Login},         {kLogout, &RoomService::Logout},
+        {kHeartbeat, &RoomService::Heartbeat}, {kStreams, &RoomService::StreamList},
         {kUsers, &RoomService::UserList},
     };
     for (const auto& [path, operation] : operations)
@@ -143,23 +143,23 @@ Answer RoomService::Login(const Call& call) {
     m_push.Allow(token, key, uid);
 
     return Reply(0, Json([&](JsonWriter& json) {
-        Add(json, "id", int64_t(uid));
-        AddArray(json, "push_servers", std::vector{m_push.Port()}, [&](int port) {
-            Add(json, "push_ip", "127.0.0.1");
-            Add(json, "push_port", port);
-        });
-        Add(json, "token_key", key);
-        Add(json, "vp_key", token);
-        Add(json, "tv_key", "tv-" + std::to_string(session.id));
-        Add(json, "hb_interval", m_intervalMs);
-        Add(json, "hb_timeout", m_timeoutMs);
-        AddStreams(json, room.streams);
-        Add(json, "stream_seq", room.streamSeq);
-        Add(json, "session_id", int64_t(session.id));
-        Add(json, "room_id", call.roomId);
-        Add(json, "online_count", int64_t(room.users.size()));
-        Add(json, "ret_timestamp", int64_t(time(nullptr)) * 1000);
-    }));
+                     Add(json, "id", int64_t(uid));
+                     AddArray(json, "push_servers", std::vector{m_push.Port()}, [&](int port) {
+                         Add(json, "push_ip", "127.0.0.1");
+                         Add(json, "push_port", port);
+                     });
+                     Add(json, "token_key", key);
+                     Add(json, "vp_key", token);
+                     Add(json, "tv_key", "tv-" + std::to_string(session.id));
+                     Add(json, "hb_interval", m_intervalMs);
+                     Add(json, "hb_timeout", m_timeoutMs);
+                     AddStreams(json, room.streams);
+                     Add(json, "stream_seq", room.streamSeq);
+                     Add(json, "session_id", int64_t(session.id));
+                     Add(json, "room_id", call.roomId);
+                     Add(json, "online_count", int64_t(room.users.size()));
+                     Add(json, "ret_timestamp", int64_t(time(nullptr)) * 1000);
+                 }));
 }
 
 Answer RoomService::Logout(const Call& call) {
@@ -172,13 +172,13 @@ Answer RoomService::Logout(const Call& call) {
 Answer RoomService::Heartbeat(const Call& call) {
     const Room& room = m_rooms[call.roomId];
     return Reply(0, Json([&](JsonWriter& json) {
-        Add(json, "room_id", call.roomId);
-        Add(json, "stream_seq", room.streamSeq);
-        Add(json, "user_seq", room.userSeq);
-        Add(json, "online_count", int64_t(room.users.size()));
-        Add(json, "hb_interval", m_intervalMs);
-        Add(json, "hb_timeout", m_timeoutMs);
-    }));
+                     Add(json, "room_id", call.roomId);
+                     Add(json, "stream_seq", room.streamSeq);
+                     Add(json, "user_seq", room.userSeq);
+                     Add(json, "online_count", int64_t(room.users.size()));
+                     Add(json, "hb_interval", m_intervalMs);
+                     Add(json, "hb_timeout", m_timeoutMs);
+                 }));
 }
 
 Answer RoomService::StreamList(const Call& call) {
@@ -189,9 +189,9 @@ Answer RoomService::StreamList(const Call& call) {
         AddStreams(json, room.streams);
     });
     return Reply(0, Json([&](JsonWriter& json) {
-        Add(json, "room_id", call.roomId);
-        Add(json, "push_message", message);
-    }));
+                     Add(json, "room_id", call.roomId);
+                     Add(json, "push_message", message);
+                 }));
 }
 
 Answer RoomService::UserList(const Call& call) {
@@ -201,18 +201,19 @@ Answer RoomService::UserList(const Call& call) {
     const size_t first = std::min(size_t(call.Number("user_index")), users.size());
     const size_t end = std::min(first + m_pageSize, users.size());
     return Reply(0, Json([&](JsonWriter& json) {
-        Add(json, "room_id", call.roomId);
-        Add(json, "server_user_index", users.empty() ? 0 : int64_t(users.size()) - 1);
-        Add(json, "ret_user_index", end == 0 ? 0 : int64_t(end) - 1);
-        Add(json, "server_user_seq", room.userSeq);
-        AddArray(json, "user_list",
-                 std::vector<User>(users.begin() + long(first), users.begin() + long(end)),
-                 [&](const User& user) {
-                     Add(json, "id_name", user.id);
-                     Add(json, "nick_name", user.name);
-                     Add(json, "role", user.role);
-                 });
-    }));
+                     Add(json, "room_id", call.roomId);
+                     Add(json, "server_user_index", users.empty() ? 0 : int64_t(users.size()) - 1);
+                     Add(json, "ret_user_index", end == 0 ? 0 : int64_t(end) - 1);
+                     Add(json, "server_user_seq", room.userSeq);
+                     AddArray(
+                         json, "user_list",
+                         std::vector<User>(users.begin() + long(first), users.begin() + long(end)),
+                         [&](const User& user) {
+                             Add(json, "id_name", user.id);
+                             Add(json, "nick_name", user.name);
+                             Add(json, "role", user.role);
+                         });
+                 }));
 }
 
 void RoomService::PushToRoom(const Room& room, int subCommand, const std::string& payload) {
@@ -225,10 +226,10 @@ void RoomService::PushStream(const std::string& roomId, Room& room, int subComma
                              const RoomStream& stream) {
     ++room.streamSeq;
     PushToRoom(room, subCommand, Json([&](JsonWriter& json) {
-        Add(json, "room_id", roomId);
-        Add(json, "stream_seq", room.streamSeq);
-        AddStreams(json, {stream});
-    }));
+                   Add(json, "room_id", roomId);
+                   Add(json, "stream_seq", room.streamSeq);
+                   AddStreams(json, {stream});
+               }));
 }
 
 void RoomService::ChangeUser(const std::string& roomId, Room& room, const User& user,
@@ -244,15 +245,15 @@ void RoomService::ChangeUser(const std::string& roomId, Room& room, const User& 
     }
     ++room.userSeq;
     PushToRoom(room, 10001, Json([&](JsonWriter& json) {
-        Add(json, "room_id", roomId);
-        Add(json, "server_user_seq", room.userSeq);
-        AddArray(json, "user_list", std::vector{changed}, [&](const User&) {
-            Add(json, "action", isThere ? 1 : 2);
-            Add(json, "id_name", changed.id);
-            Add(json, "nick_name", changed.name);
-            Add(json, "role", changed.role);
-        });
-    }));
+                   Add(json, "room_id", roomId);
+                   Add(json, "server_user_seq", room.userSeq);
+                   AddArray(json, "user_list", std::vector{changed}, [&](const User&) {
+                       Add(json, "action", isThere ? 1 : 2);
+                       Add(json, "id_name", changed.id);
+                       Add(json, "nick_name", changed.name);
+                       Add(json, "role", changed.role);
+                   });
+               }));
 }
 
 void RoomService::AddStream(const std::string& roomId, const RoomStream& stream) {
@@ -312,11 +313,11 @@ void RoomService::KickOut(const std::string& roomId, const std::string& userId, 
     const auto session = room.sessions.find(userId);
     if (session == room.sessions.end()) return;
     m_push.Push(session->second.uid, 10002, Json([&](JsonWriter& json) {
-        Add(json, "id_name", userId);
-        Add(json, "room_id", roomId);
-        Add(json, "session_id", int64_t(session->second.id));
-        Add(json, "kickout_reason", reason);
-    }));
+                    Add(json, "id_name", userId);
+                    Add(json, "room_id", roomId);
+                    Add(json, "session_id", int64_t(session->second.id));
+                    Add(json, "kickout_reason", reason);
+                }));
     room.sessions.erase(session);
     ChangeUser(roomId, room, {userId}, false);
 }

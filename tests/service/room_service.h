@@ -34,10 +34,10 @@ public:
     static constexpr const char* kUsers = "/tivora/userlist";
 
     // Codes of its answers.
-    static constexpr int kBadRequest = 100;    // not deciphered, or wrongly signed
-    static constexpr int kNotLoggedIn = 105;   // 0x100069 at the client
+    static constexpr int kBadRequest = 100;      // not deciphered, or wrongly signed
+    static constexpr int kNotLoggedIn = 105;     // 0x100069 at the client
     static constexpr int kIllegalSession = 141;  // 0x10008D
-    static constexpr int kLoginAgain = 2001;   // 0x1007D1
+    static constexpr int kLoginAgain = 2001;     // 0x1007D1
 
     RoomService(HttpTable& http, const Secrets& secrets, PushServer& push);
 
