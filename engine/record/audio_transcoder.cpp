@@ -1,0 +1,141 @@
+#include "engine/record/audio_transcoder.h"
+
+#include <algorithm>
+
+#include "engine/framework/log.h"
+
+namespace AVE {
+namespace {
+
+constexpr int kBitrate = 80000;
+
+int DecoderId(int codec) {
+    switch (codec) {
+        case kCodecSilk:
+            return CAudioDecoder::kSilk;
+        case kCodecAac:
+            return CAudioDecoder::kAac;
+        case kCodecEvs32000:
+            return CAudioDecoder::kEvs32000;
+        case kCodecEvs64000:
+            return CAudioDecoder::kEvs64000;
+        case kCodecEvs24400:
+            return CAudioDecoder::kEvs24400;
+        case kCodecEvs16400:
+            return CAudioDecoder::kEvs16400;
+        case kCodecOpus:
+            return CAudioDecoder::kOpus;
+        case kCodecMp3:
+            return CAudioDecoder::kMp3;
+        default:
+            return -1;
+    }
+}
+
+}  // namespace
+
+void CAudioTranscoder::Close() {
+    m_decoder.reset();
+    m_encoder.reset();
+}
+
+int CAudioTranscoder::Transcode(const MediaFrame& frame) {
+    if (!PrepareDecoder(frame.format)) return -1;
+    m_decoded.resize(CAudioDecoder::kMaxFrameBytes / sizeof(int16_t));
+    int bytes = CAudioDecoder::kMaxFrameBytes;
+    AudioPcmInfo decoded;
+    const auto payload = frame.Payload();
+    const int result = frame.flags & kFrameLost
+                           ? m_decoder->Conceal(m_decoded.data(), &bytes, &decoded)
+                           : m_decoder->Decode(payload.data(), int(payload.size()),
+                                               m_decoded.data(), &bytes, &decoded);
+    if (result != 0) {
+        LogWithLevel(1, "[Warning]  CRtpParser -- transcode decode frame error: 0x%x, sr:%d %d.\n",
+                     unsigned(result), frame.format.sampleRate, decoded.sampleRate);
+        return 0;
+    }
+    if (!PrepareEncoder(decoded.channels)) return -1;
+    int16_t* pcm;
+    if (!Convert(decoded, &pcm, &bytes)) return 0;
+
+    MediaFrame input;
+    static_cast<MediaFrameHeader&>(input) = frame;
+    input.flags &= ~kFrameLost;  // there is sound in it now
+    input.sideTable = frame.sideTable;
+    input.planes[0].data = reinterpret_cast<uint8_t*>(pcm);
+    input.planes[0].length = bytes;
+    m_encoder->Encode(input, false);
+    return 0;
+}
+
+bool CAudioTranscoder::PrepareDecoder(const MediaFormat& format) {
+    const bool same = m_decoder && m_decoderFormat.codec == format.codec &&
+                      m_decoderFormat.sampleRate == format.sampleRate &&
+                      m_decoderFormat.channels == format.channels;
+    if (!same) {
+        const int id = DecoderId(format.codec);
+        if (id < 0) {
+            Log("CRtpParser -- transcode unkown streamtype.");
+            return false;
+        }
+        m_decoder = CAudioDecoder::Create(id, format.sampleRate, format.channels);
+        m_decoderFormat = format;
+    }
+    // A stream may bring a new configuration at any time; the decoder ignores one that it has.
+    if (m_decoder && format.codec == kCodecAac)
+        m_decoder->SetConfig(format.config, format.configLength);
+    return m_decoder != nullptr;
+}
+
+CAudioTranscoder::Encoding CAudioTranscoder::ChooseEncoding(int channels) const {
+    // The MP3 encoder takes its rate from the settings.
+    if (m_target == kCodecMp3) return {CAudioEncoder::kMp3, 44100, channels};
+    Encoding record;
+    if (formatQuery && formatQuery(&record.id, &record.sampleRate, &record.channels) == 0 &&
+        record.id <= CAudioEncoder::kAac)
+        return record;
+    return {CAudioEncoder::kAac, 44100, channels};
+}
+
+bool CAudioTranscoder::PrepareEncoder(int channels) {
+    const Encoding wanted = ChooseEncoding(channels);
+    if (m_encoder && m_encoding == wanted) return true;
+
+    m_encoder = CAudioEncoder::Create(wanted.id);
+    if (m_encoder) {
+        m_encoder->output.data = Bind(this, &CAudioTranscoder::OnEncoded);
+        m_encoder->output.format = [this](const MediaFormat& format) {
+            m_encodedFormat = format;
+            return 0;
+        };
+    }
+    if (!m_encoder || !m_encoder->Init(wanted.sampleRate, wanted.channels, kBitrate)) {
+        m_encoder.reset();
+        LogError("[Error] CRtpParser -- transcode create audio encoder fail!\n");
+        return false;
+    }
+    m_encoding = wanted;
+    return true;
+}
+
+bool CAudioTranscoder::Convert(const AudioPcmInfo& decoded, int16_t** pcm, int* bytes) {
+    const int rate = m_encoder->GetSampleRate();
+    const int channels = m_encoder->GetChannels();
+    *pcm = m_decoded.data();
+    *bytes = decoded.bytes;
+    if (decoded.sampleRate == rate && decoded.channels == channels) return true;
+
+    *bytes = PcmConvertedBytes(decoded.bytes, decoded.sampleRate, decoded.channels, rate, channels);
+    m_converted.resize(*bytes / sizeof(int16_t));
+    *pcm = m_converted.data();
+    return PcmConvert(m_resampler, m_decoded.data(), decoded.bytes, decoded.sampleRate,
+                      decoded.channels, *pcm, bytes, rate, channels) == 0;
+}
+
+int CAudioTranscoder::OnEncoded(MediaFrame& frame) {
+    frame.flags |= kFrameFormat;
+    frame.format = m_encodedFormat;
+    return output ? output(frame) : 0;
+}
+
+}  // namespace AVE

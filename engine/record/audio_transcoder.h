@@ -1,0 +1,55 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "engine/audio/pcm_utils.h"
+#include "engine/codec/audio_decoder.h"
+#include "engine/codec/audio_encoder.h"
+
+namespace AVE {
+
+// Brings audio into a record's codec: decodes it, and encodes it again.
+class CAudioTranscoder {
+public:
+    // 0: answered with the encoder, rate and channels that the record already uses.
+    using FormatQuery = MemberDelegate<int(int* encoderId, int* sampleRate, int* channels)>;
+
+    // Receives the new frames, each with its format. Valid during the call only.
+    MemberDelegate<int(MediaFrame&)> output;
+    FormatQuery formatQuery;
+
+    // kCodecAac or kCodecMp3.
+    void SetTarget(int codec) { m_target = codec; }
+    int Target() const { return m_target; }
+    // The frame carries its format. -1: no decoder or encoder for it.
+    int Transcode(const MediaFrame& frame);
+    void Close();
+
+private:
+    struct Encoding {
+        int id = 0;
+        int sampleRate = 0;
+        int channels = 0;
+        bool operator==(const Encoding&) const = default;
+    };
+    bool PrepareDecoder(const MediaFormat& format);
+    bool PrepareEncoder(int channels);
+    Encoding ChooseEncoding(int channels) const;
+    // Sets `pcm` and `bytes` to the decoded sound at the encoder's rate and channels.
+    bool Convert(const AudioPcmInfo& decoded, int16_t** pcm, int* bytes);
+    int OnEncoded(MediaFrame& frame);
+
+    int m_target = kCodecAac;
+    std::unique_ptr<CAudioDecoder> m_decoder;
+    MediaFormat m_decoderFormat;
+    std::unique_ptr<CAudioEncoder> m_encoder;
+    Encoding m_encoding;
+    MediaFormat m_encodedFormat;
+    ResamplerPair m_resampler;
+    std::vector<int16_t> m_decoded;
+    std::vector<int16_t> m_converted;
+};
+
+}  // namespace AVE

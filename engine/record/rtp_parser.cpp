@@ -1,0 +1,349 @@
+#include "engine/record/rtp_parser.h"
+
+#include <algorithm>
+
+#include "engine/codec/aac_config.h"
+#include "engine/framework/log.h"
+#include "engine/record/record_clock.h"
+#include "engine/video/nal_units.h"
+
+namespace AVE {
+namespace {
+constexpr int64_t kMs = 10000;
+constexpr uint32_t kLogEvery = 100;
+
+int LengthPrefixedCodec(int codec) {
+    if (codec == kCodecVp8) return kCodecVp8;
+    return codec == kCodecH265 || codec == kCodecH265Length ? kCodecH265Length : kCodecH264Length;
+}
+
+}  // namespace
+
+CRtpParser::CRtpParser() : CModuleBase("CRtpParser") {
+    m_inputAudio.SetAudio(kCodecNone, 44100, 1, 2048);
+    m_audioJitter.output = Bind(this, &CRtpParser::DeliverAudio);
+    // What the transcoder made is in the record's codec already.
+    m_transcoder.output = Bind(this, &CRtpParser::PassAudio);
+    m_videoReader.onSize = Bind(this, &CRtpParser::OnVideoSize);
+    m_videoReader.onSideInfo = [this](std::span<const uint8_t> data) {
+        if (m_onMediaSide) m_onMediaSide(m_channelIndex, data.data(), int(data.size()));
+    };
+}
+
+ModulePin CRtpParser::GetInputPin(int index) {
+    if (index == 0)
+        return {Bind(this, &CRtpParser::OnAudioPacket), Bind(this, &CRtpParser::OnAudioFormat),
+                Bind(this, &CRtpParser::OnAudioCommand)};
+    if (index == 1)
+        return {Bind(this, &CRtpParser::OnVideoData), Bind(this, &CRtpParser::OnVideoFormat),
+                Bind(this, &CRtpParser::OnVideoCommand)};
+    return {};
+}
+
+int CRtpParser::SetOutputPin(int index, const ModulePin& pin) {
+    std::lock_guard lock(m_mutex);
+    if (index != 0 && index != 1) return -1;
+    (index == 0 ? m_videoOut : m_audioOut) = pin;
+    return 0;
+}
+
+int CRtpParser::Init() {
+    std::lock_guard lock(m_mutex);
+    m_audioJitter.Reset(false);
+    return 0;
+}
+
+int CRtpParser::Uninit() {
+    std::lock_guard lock(m_mutex);
+    m_audioJitter.Reset(false);
+    m_transcoder.Close();
+    return 0;
+}
+
+int CRtpParser::Start() {
+    std::lock_guard lock(m_mutex);
+    if (m_running) return 0;
+    m_time.Init();
+    m_audioTime = m_videoTime = {};
+    m_droppedForTime = m_droppedForKeyFrame = 0;
+    m_waitForKeyFrame = true;
+    m_running = true;
+    return 0;
+}
+
+int CRtpParser::Stop() {
+    std::lock_guard lock(m_mutex);
+    m_running = false;
+    return 0;
+}
+
+void CRtpParser::SetMediaSideCallback(int channelIndex, MediaSideDelegate callback) {
+    std::lock_guard lock(m_mutex);
+    m_channelIndex = channelIndex;
+    m_videoReader.SetChannelIndex(channelIndex);
+    m_onMediaSide = std::move(callback);
+}
+
+void CRtpParser::SetAudioFormatQuery(CAudioTranscoder::FormatQuery query) {
+    std::lock_guard lock(m_mutex);
+    m_transcoder.formatQuery = std::move(query);
+}
+
+void CRtpParser::SetAudioConfigCheck(AudioConfigCheck check) {
+    std::lock_guard lock(m_mutex);
+    m_checkAudioConfig = std::move(check);
+}
+
+void CRtpParser::SetVideoSizeCallback(VideoSizeDelegate callback) {
+    std::lock_guard lock(m_mutex);
+    m_onVideoSize = std::move(callback);
+}
+
+void CRtpParser::SetRecordAudioCodec(int encoderId) {
+    std::lock_guard lock(m_mutex);
+    m_transcoder.SetTarget(encoderId == CAudioEncoder::kMp3 ? kCodecMp3 : kCodecAac);
+}
+
+int CRtpParser::GetVideoSize(int* width, int* height) const {
+    std::lock_guard lock(m_mutex);
+    *width = m_width;
+    *height = m_height;
+    return 0;
+}
+
+// Audio
+
+int CRtpParser::OnAudioFormat(const MediaFormat& format) {
+    std::lock_guard lock(m_mutex);
+    m_inputAudio = format;
+    return 0;
+}
+
+int CRtpParser::OnAudioPacket(MediaFrame& packet) {
+    std::lock_guard lock(m_mutex);
+    MediaFrame stamped;
+    static_cast<MediaFrameHeader&>(stamped) = packet;
+    stamped.flags |= kFrameFormat;
+    stamped.format = m_inputAudio;
+    stamped.planes = packet.planes;
+    if (!m_packetMode) return DeliverAudio(stamped);
+    m_audioJitter.Push(stamped, MonotonicMs());
+    return 0;
+}
+
+int CRtpParser::OnAudioCommand(const ModuleCommand& command) {
+    std::lock_guard lock(m_mutex);
+    switch (command.code) {
+        case ModuleCommand::kBeginOfStream:
+            m_audioJitter.Reset(false);
+            m_resendAudioFormat = true;
+            m_time.Reset();
+            break;
+        case ModuleCommand::kEndOfStream:
+            m_audioJitter.Flush();
+            m_audioJitter.Reset(true);
+            m_transcoder.Close();
+            m_resendAudioFormat = true;
+            break;
+        case ModuleCommand::kStreamResumed:
+            m_audioJitter.Reset(false);
+            m_time.Reset();
+            break;
+        case ModuleCommand::kStreamInterrupted:
+            m_audioJitter.Flush();
+            m_audioJitter.Reset(false);
+            break;
+        case ModuleCommand::kMicrophoneOn:
+        case ModuleCommand::kMicrophoneOff:
+            return m_audioOut.Send(command);
+    }
+    return 0;
+}
+
+int CRtpParser::DeliverAudio(MediaFrame& frame) {
+    if (!m_running || !(frame.flags & kFrameFormat)) return 0;
+    const bool fits = frame.format.codec == m_transcoder.Target() &&
+                      (frame.format.codec != kCodecAac || !m_checkAudioConfig ||
+                       m_checkAudioConfig(frame.format.config, frame.format.configLength) == 0);
+    return fits ? PassAudio(frame) : m_transcoder.Transcode(frame);
+}
+
+int CRtpParser::PassAudio(MediaFrame& frame) {
+    if (frame.flags & kFrameLost) {
+        Log("[Info] CRtpParser -- deal with lost packet.\n");
+        if (m_transcoder.Target() != kCodecAac) return 0;
+        const auto silence = GetAacSilentFrame(m_sentAudio.config, m_sentAudio.configLength);
+        if (silence.empty()) return 0;
+        MediaFrame silent;
+        static_cast<MediaFrameHeader&>(silent) = frame;
+        silent.flags &= ~kFrameLost;
+        silent.format = frame.format;
+        silent.planes[0].data = const_cast<uint8_t*>(silence.data());
+        silent.planes[0].length = int32_t(silence.size());
+        return SendAudio(silent);
+    }
+
+    const MediaFormat& format = frame.format;
+    if (m_resendAudioFormat || format.codec != m_sentAudio.codec ||
+        format.sampleRate != m_sentAudio.sampleRate || format.channels != m_sentAudio.channels ||
+        format.samplesPerFrame != m_sentAudio.samplesPerFrame ||
+        !std::ranges::equal(format.Config(), m_sentAudio.Config())) {
+        m_resendAudioFormat = false;
+        m_sentAudio = format;
+        m_audioOut.Send(m_sentAudio);
+    }
+    return SendAudio(frame);
+}
+
+int CRtpParser::SendAudio(MediaFrame& frame) {
+    const int64_t nowMs = MonotonicMs();
+    const int64_t converted = m_time.Convert(frame.dts, nowMs, m_audioTime);
+    if (m_audioTime.started) {
+        const int64_t stepMs = converted / kMs - m_audioTime.last / kMs;
+        if (stepMs < 0 || stepMs > 100) Log("[Info] CRtpParser -- %d\n", int(stepMs));
+        if (stepMs < 0) return 0;
+    }
+    m_time.Passed(converted, nowMs, m_audioTime);
+    frame.dts = frame.pts = converted;
+    return m_audioOut.Send(frame);
+}
+
+// Video
+
+int CRtpParser::OnVideoFormat(const MediaFormat& format) {
+    std::lock_guard lock(m_mutex);
+    if (format.kind == MediaFormat::kSignal) {
+        m_packetMode = format.codec == kSignalTransport;
+        if (!m_packetMode) {
+            // These sources announce a new stream to the audio input only.
+            m_waitForKeyFrame = true;
+            m_resendVideoFormat = true;
+            m_paramSets.clear();
+        }
+    } else if (format.kind == MediaFormat::kVideo) {
+        Log("CRtpParser -- video format %d\n", format.codec);
+        m_videoCodec = format.codec;
+    }
+    return 0;
+}
+
+int CRtpParser::OnVideoCommand(const ModuleCommand& command) {
+    std::lock_guard lock(m_mutex);
+    switch (command.code) {
+        case ModuleCommand::kBeginOfStream:
+            m_resendVideoFormat = true;
+            m_waitForKeyFrame = true;
+            m_time.Reset();
+            break;
+        case ModuleCommand::kEndOfStream:
+            m_resendVideoFormat = true;
+            break;
+        case ModuleCommand::kStreamResumed:
+            m_time.Reset();
+            break;
+        case ModuleCommand::kCameraOn:
+            m_waitForKeyFrame = true;
+            break;
+    }
+    return 0;
+}
+
+int CRtpParser::OnVideoData(MediaFrame& frame) {
+    std::lock_guard lock(m_mutex);
+    if (m_packetMode) return -1;  // nothing here assembles packets
+    if (frame.flags & kFrameFormat) m_videoCodec = frame.format.codec;
+
+    int result = 0;
+    if (frame.flags & kFrameConfig) {
+        // Sent once, at the begin of the stream. A record that starts later needs it as well.
+        const auto payload = frame.Payload();
+        m_paramSets.assign(payload.begin(), payload.end());
+        m_paramSetsCodec = m_videoCodec;
+    } else {
+        result = OnVideoFrame(frame);
+    }
+    m_audioJitter.OnTick(MonotonicMs());
+    return result;
+}
+
+int CRtpParser::OnVideoFrame(const MediaFrame& frame) {
+    if (!m_running) return 0;
+    static_cast<MediaFrameHeader&>(m_videoFrame) = frame;
+    if (!BuildPayload(frame)) return -1;
+    if (!CheckVideoTime(MonotonicMs()) || !CheckKeyFrame()) return 0;
+    m_videoFrame.flags |= kFrameFormat;
+    m_videoFrame.format.SetVideo(LengthPrefixedCodec(m_videoCodec), m_width, m_height);
+    return m_videoOut.Send(m_videoFrame);
+}
+
+// Copies the frame: its memory is the source's receive buffer, and others read it too.
+bool CRtpParser::BuildPayload(const MediaFrame& frame) {
+    const auto payload = frame.Payload();
+    const bool key = frame.flags & kFrameKey;
+    if (m_videoCodec == kCodecVp8) {
+        if (key) m_videoReader.ReadVp8Size(payload);
+        std::copy(payload.begin(), payload.end(),
+                  m_videoFrame.AllocOwnBuffer(int32_t(payload.size())));
+        return !payload.empty();
+    }
+
+    m_units.clear();
+    if (key && !m_paramSets.empty() && m_paramSetsCodec == m_videoCodec &&
+        !CVideoFrameReader::HasParamSets(m_videoCodec, payload) &&
+        !m_videoReader.ReadUnits(m_videoCodec, m_paramSets, &m_units))
+        return false;
+    const size_t sets = m_units.size();
+    if (!m_videoReader.ReadUnits(m_videoCodec, payload, &m_units) || m_units.size() == sets)
+        return false;
+
+    size_t size = 0;
+    for (const auto unit : m_units) size += 4 + unit.size();
+    uint8_t* out = m_videoFrame.AllocOwnBuffer(int32_t(size));
+    for (const auto unit : m_units) {
+        WriteU32(out, uint32_t(unit.size()));
+        out = std::copy(unit.begin(), unit.end(), out + 4);
+    }
+    return true;
+}
+
+void CRtpParser::OnVideoSize(int width, int height) {
+    m_width = width;
+    m_height = height;
+    const int codec = LengthPrefixedCodec(m_videoCodec);
+    if (!m_resendVideoFormat && width == m_sentVideo.width && height == m_sentVideo.height &&
+        codec == m_sentVideo.codec)
+        return;
+    m_resendVideoFormat = false;
+    m_sentVideo.SetVideo(codec, width, height);
+    m_videoOut.Send(m_sentVideo);
+    if (m_onVideoSize) m_onVideoSize(width, height);
+}
+
+// The decode time decides: the presentation time of frames goes back and forth.
+bool CRtpParser::CheckVideoTime(int64_t nowMs) {
+    const int64_t converted = m_time.Convert(m_videoFrame.dts, nowMs, m_videoTime);
+    if (m_videoTime.started && converted / kMs < m_videoTime.last / kMs) {
+        m_waitForKeyFrame = true;
+        if (m_droppedForTime++ % kLogEvery == 0)
+            Log("[Warning] CRtpParser -- video ts check drop %d frame ts:%d last:%d\n",
+                int(m_droppedForTime), int(converted / kMs), int(m_videoTime.last / kMs));
+        return false;
+    }
+    m_time.Passed(converted, nowMs, m_videoTime);
+    if (m_videoFrame.pts != 0) m_videoFrame.pts += converted - m_videoFrame.dts;
+    m_videoFrame.dts = converted;
+    return true;
+}
+
+bool CRtpParser::CheckKeyFrame() {
+    if (!m_waitForKeyFrame) return true;
+    if (m_videoFrame.flags & kFrameKey) {
+        m_waitForKeyFrame = false;
+        return true;
+    }
+    if (m_droppedForKeyFrame++ % kLogEvery == 0)
+        Log("[Warning] CRtpParser -- video check drop %d no keyframe\n", int(m_droppedForKeyFrame));
+    return false;
+}
+
+}  // namespace AVE

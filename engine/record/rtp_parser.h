@@ -1,0 +1,105 @@
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <span>
+#include <vector>
+
+#include "engine/framework/module_base.h"
+#include "engine/record/audio_transcoder.h"
+#include "engine/record/record_audio_jitter.h"
+#include "engine/record/ts_convertor.h"
+#include "engine/record/video_frame_reader.h"
+
+namespace AVE {
+
+// Stands between a play channel's source and its recorder, and makes of the stream what a file can
+// hold: audio in order and in the record's codec, video frames with length-prefixed NAL units from
+// a key frame with its parameter sets on, and one time line however often the stream restarts.
+//
+// Inputs: 0 audio, 1 video. Outputs: 0 video, 1 audio.
+// Frames arrive on the source's thread, everything else is called on the engine's. The delegates
+// are called under the parser's lock: they may call back, but must not wait for another thread.
+class CRtpParser : public CModuleBase {
+public:
+    // `data` begins with the kind of the side information, a 32-bit big-endian number.
+    using MediaSideDelegate = MemberDelegate<void(int channel, const uint8_t* data, int length)>;
+    // Non-zero: the record holds another AAC configuration, so the stream must be transcoded.
+    using AudioConfigCheck = MemberDelegate<int(const uint8_t* config, int length)>;
+    using VideoSizeDelegate = MemberDelegate<void(int width, int height)>;
+
+    CRtpParser();
+
+    ModulePin GetInputPin(int index) override;
+    int SetOutputPin(int index, const ModulePin& pin) override;
+    int Init() override;
+    // A new time line, which begins with a key frame. While stopped, frames are dropped.
+    int Start() override;
+    int Stop() override;
+    int Uninit() override;
+
+    void SetMediaSideCallback(int channelIndex, MediaSideDelegate callback);
+    void SetAudioFormatQuery(CAudioTranscoder::FormatQuery query);
+    void SetAudioConfigCheck(AudioConfigCheck check);
+    void SetVideoSizeCallback(VideoSizeDelegate callback);
+    // An identifier of CAudioEncoder: kMp3 makes the record's audio MP3, any other AAC.
+    void SetRecordAudioCodec(int encoderId);
+    // 0; the size is 0 x 0 until known.
+    int GetVideoSize(int* width, int* height) const;
+
+private:
+    int OnAudioPacket(MediaFrame& packet);
+    int OnAudioFormat(const MediaFormat& format);
+    int OnAudioCommand(const ModuleCommand& command);
+    int OnVideoData(MediaFrame& frame);
+    int OnVideoFormat(const MediaFormat& format);
+    int OnVideoCommand(const ModuleCommand& command);
+
+    // The output stages: whole frames in order.
+    int OnVideoFrame(const MediaFrame& frame);
+    int DeliverAudio(MediaFrame& frame);
+    int PassAudio(MediaFrame& frame);
+    int SendAudio(MediaFrame& frame);
+
+    bool BuildPayload(const MediaFrame& frame);
+    void OnVideoSize(int width, int height);
+    bool CheckVideoTime(int64_t nowMs);
+    bool CheckKeyFrame();
+
+    mutable std::recursive_mutex m_mutex;  // guards everything below
+    ModulePin m_videoOut;
+    ModulePin m_audioOut;
+    int m_channelIndex = 0;
+    MediaSideDelegate m_onMediaSide;
+    AudioConfigCheck m_checkAudioConfig;
+    VideoSizeDelegate m_onVideoSize;
+
+    bool m_running = false;
+    // Sources over TCP deliver whole frames in order, the own transport packets.
+    bool m_packetMode = false;
+    CTsConvertor m_time;
+    CTsConvertor::Medium m_audioTime;
+    CTsConvertor::Medium m_videoTime;
+
+    CRecordAudioJitter m_audioJitter;
+    CAudioTranscoder m_transcoder;
+    MediaFormat m_inputAudio;
+    MediaFormat m_sentAudio;
+    bool m_resendAudioFormat = true;
+
+    CVideoFrameReader m_videoReader;
+    int m_videoCodec = kCodecNone;
+    std::vector<uint8_t> m_paramSets;  // of the last configuration frame, with start codes
+    int m_paramSetsCodec = kCodecNone;
+    std::vector<std::span<const uint8_t>> m_units;
+    MediaFrame m_videoFrame;  // the one that leaves
+    bool m_resendVideoFormat = true;
+    bool m_waitForKeyFrame = true;
+    int m_width = 0;
+    int m_height = 0;
+    MediaFormat m_sentVideo;
+    uint32_t m_droppedForTime = 0;
+    uint32_t m_droppedForKeyFrame = 0;
+};
+
+}  // namespace AVE

@@ -1,0 +1,72 @@
+#include "engine/record/ts_convertor.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "engine/framework/log.h"
+
+namespace AVE {
+namespace {
+constexpr int64_t kMs = 10000;
+constexpr int64_t kMaxStepBack = 1000 * kMs;
+constexpr int64_t kMaxStepAhead = 10000 * kMs;
+constexpr int64_t kMinStepMs = 20;
+}  // namespace
+
+void CTsConvertor::Init() {
+    *this = {};
+}
+
+void CTsConvertor::Reset() {
+    m_rebase = true;
+    m_begin = m_highest;
+    Log("[Info] CRtpParser::CTsConvertor -- m_nTsBegin: %d\n", int(m_begin / kMs));
+}
+
+int64_t CTsConvertor::Convert(int64_t timeStamp, int64_t wallMs, const Medium& medium) {
+    if (m_first || m_rebase) {
+        int64_t gapMs = 0;
+        if (m_first) {
+            m_firstWallMs = wallMs;
+            m_highest = m_firstHighest = m_begin;
+        } else {
+            // Servers send the last seconds at once when a play begins, so that media runs ahead of
+            // the clock: no gap then.
+            gapMs = (wallMs - m_firstWallMs) - (m_highest / kMs - m_firstHighest / kMs);
+            gapMs = std::max<int64_t>(gapMs, 0);
+            Log("[Info] CRtpParser::CTsConvertor -- %d\n", int(gapMs));
+        }
+        m_first = m_rebase = false;
+        ++m_epoch;
+        const int64_t converted = m_begin + gapMs * kMs;
+        m_offset = m_offsetBeforeJump = converted - timeStamp;
+        return converted;
+    }
+
+    if (medium.started && medium.epoch == m_epoch &&
+        !InLine(timeStamp + m_offset, wallMs, medium)) {
+        // The other medium may already have brought the jump, or a single stray frame is over.
+        if (InLine(timeStamp + m_offsetBeforeJump, wallMs, medium)) {
+            std::swap(m_offset, m_offsetBeforeJump);
+        } else {
+            Log("[Warning] CRtpParser::CTsConvertor -- stream time jumped to %lld ms\n",
+                static_cast<long long>(timeStamp / kMs));
+            const int64_t stepMs = std::max(wallMs - medium.lastWallMs, kMinStepMs);
+            m_offsetBeforeJump = m_offset;
+            m_offset = medium.last + stepMs * kMs - timeStamp;
+        }
+    }
+    return std::max(timeStamp + m_offset, m_begin);
+}
+
+bool CTsConvertor::InLine(int64_t converted, int64_t wallMs, const Medium& medium) const {
+    const int64_t step = converted - medium.last;
+    return step >= -kMaxStepBack && step <= kMaxStepAhead + (wallMs - medium.lastWallMs) * kMs;
+}
+
+void CTsConvertor::Passed(int64_t converted, int64_t wallMs, Medium& medium) {
+    m_highest = std::max(m_highest, converted);
+    medium = {.started = true, .last = converted, .lastWallMs = wallMs, .epoch = m_epoch};
+}
+
+}  // namespace AVE

@@ -1,0 +1,78 @@
+#include "engine/record/ts_convertor.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+namespace AVE {
+namespace {
+
+constexpr int64_t kMs = 10000;
+
+// Audio and video of one stream, in ms.
+struct Line {
+    CTsConvertor time;
+    CTsConvertor::Medium audio;
+    CTsConvertor::Medium video;
+
+    int64_t Put(CTsConvertor::Medium& medium, int64_t ms, int64_t wallMs) {
+        const int64_t converted = time.Convert(ms * kMs, wallMs, medium);
+        time.Passed(converted, wallMs, medium);
+        return converted / kMs;
+    }
+};
+
+TEST(TsConvertor, GoesOnAfterAReconnect) {
+    struct {
+        const char* what;
+        int64_t secondsOfMedia, wallOfSecond, expected;
+    } cases[] = {{"5 s without media", 30, 35, 35},
+                 {"media had run ahead of the clock", 30, 27, 30}};
+    for (const auto& c : cases) {
+        Line line;
+        for (int64_t ms = 0; ms <= c.secondsOfMedia * 1000; ms += 1000)
+            EXPECT_EQ(line.Put(line.video, 777 + ms, 1000 + ms), ms);
+        line.time.Reset();
+        const int64_t wall = 1000 + c.wallOfSecond * 1000;
+        EXPECT_EQ(line.Put(line.video, 0, wall), c.expected * 1000) << c.what;
+        EXPECT_EQ(line.Put(line.audio, 10, wall), c.expected * 1000 + 10) << c.what;
+        EXPECT_EQ(line.Put(line.video, 40, wall + 40), c.expected * 1000 + 40) << c.what;
+    }
+}
+
+// Frames of 40 ms; the stream's times change, the line doesn't, and both media stay together.
+TEST(TsConvertor, JumpsOfTheStreamLeaveNoTrace) {
+    constexpr int64_t kHour = 3600 * 1000;
+    struct {
+        const char* what;
+        int64_t (*streamTime)(int frame);
+    } cases[] = {
+        {"restart at 0", [](int n) -> int64_t { return kHour + (n < 100 ? n : n - 100) * 40; }},
+        {"one frame hours away",
+         [](int n) -> int64_t { return n * 40 + (n == 100 ? 5 * kHour : 0); }},
+        {"one frame hours ago",
+         [](int n) -> int64_t { return 9 * kHour + n * 40 - (n == 100 ? 5 * kHour : 0); }},
+        {"the first frame far off", [](int n) -> int64_t { return n == 0 ? kHour : n * 40; }},
+        {"32-bit wrap", [](int n) -> int64_t { return (0xFFFFF000LL + n * 40) & 0xFFFFFFFFLL; }},
+        {"jump ahead", [](int n) -> int64_t { return n * 40 + (n >= 100 ? 2 * kHour : 0); }}};
+    for (const auto& c : cases) {
+        Line line;
+        for (int n = 0; n < 300; ++n) {
+            const int64_t wall = 500 + n * 40;
+            const int64_t video = line.Put(line.video, c.streamTime(n), wall);
+            const int64_t audio = line.Put(line.audio, c.streamTime(n) + 5, wall + 5);
+            ASSERT_NEAR(double(video), n * 40, 45) << c.what << ", frame " << n;
+            ASSERT_NEAR(double(audio), double(n * 40 + 5), 45) << c.what << ", frame " << n;
+        }
+    }
+}
+
+TEST(TsConvertor, APauseOfTheStreamStays) {
+    Line line;
+    line.Put(line.video, 0, 0);
+    EXPECT_EQ(line.Put(line.video, 60000, 60000), 60000);
+    EXPECT_EQ(line.Put(line.video, 69000, 60000), 69000) << "a burst may run ahead";
+}
+
+}  // namespace
+}  // namespace AVE
