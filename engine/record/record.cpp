@@ -101,11 +101,11 @@ void CRecord::WriteVideo(Ref<CRefDataBuffer> frame) {
 // The first picture: audio that waited for it goes out before it, into a container that already
 // knows the picture's parameter sets.
 void CRecord::BeginVideo(const MediaFrame& firstFrame) {
+    m_shared.clock.waitsForVideo = false;
     if (m_shared.clock.firstTs == RecordClock::kUnset) {
         const bool isVideo = m_heldAudio.empty();
         Begin(isVideo ? firstFrame.dts : std::min(firstFrame.dts, m_heldAudio[0]->dts), isVideo);
     }
-    m_shared.clock.waitsForVideo = false;
     WriteHeldAudio();
 }
 

@@ -22,9 +22,11 @@ void CTimestampRepair::Enter(const RecordClock& clock) {
     m_record = clock.record;
     m_hasPrevious = false;
     m_repairs = 0;
+    m_pace = 0;
 }
 
 int64_t CTimestampRepair::Keep(int64_t in, int64_t out, int64_t nowMs) {
+    if (m_hasPrevious && in > m_lastIn && in - m_lastIn < kSecond) m_pace = in - m_lastIn;
     m_hasPrevious = true;
     m_lastIn = in;
     m_lastOut = out;
@@ -42,11 +44,11 @@ int64_t CTimestampRepair::AfterPrevious(int64_t ts, bool mayRepeat, int64_t usua
         Log("[Warning] Muxer -- %d %s prev ts %lld, now %lld, interval %d\n", m_instance, m_medium,
             LL{m_lastOut}, LL{ts}, int(elapsedMs));
 
-    // The new time line keeps its own pace where it has one.
-    int64_t step = ts - m_lastIn;
-    if (step <= 0 || step >= kSecond) step = elapsedMs * kMs;
-    if (step < kMs) step = usualStep;
-    return m_lastOut + step;
+    // The new time line keeps its own pace where it has one. At its first frame the clock tells how
+    // much time has passed, unless frames come in a burst.
+    const int64_t pace = ts - m_lastIn;
+    if (pace >= kMs && pace < kSecond) return m_lastOut + pace;
+    return m_lastOut + (elapsedMs * kMs < usualStep / 2 ? usualStep : elapsedMs * kMs);
 }
 
 int64_t CVideoTimeRepair::Repair(int64_t ts, bool sideInfoOnly, double audioFrameMs,
@@ -54,11 +56,12 @@ int64_t CVideoTimeRepair::Repair(int64_t ts, bool sideInfoOnly, double audioFram
     Enter(clock);
     const bool begun = clock.firstTs != RecordClock::kUnset;
     int64_t out = ts;
-    if (clock.waitsForVideo) {
-        if (begun || clock.heldAudio > 0) out = AgainstBegin(ts, audioFrameMs, clock, nowMs);
+    if (clock.waitsForVideo && (begun || clock.heldAudio > 0)) {
+        out = AgainstBegin(ts, audioFrameMs, clock, nowMs);
     } else if (m_hasPrevious) {
-        // In a record that began with video, frames with equal times are left to the container.
-        out = AfterPrevious(ts, sideInfoOnly || clock.firstIsVideo, kVideoStep, nowMs);
+        // In a record that begins with video, frames with equal times are left to the container.
+        const bool mayRepeat = sideInfoOnly || !begun || clock.firstIsVideo;
+        out = AfterPrevious(ts, mayRepeat, m_pace > 0 ? m_pace : kVideoStep, nowMs);
     }
     return Keep(ts, out, nowMs);
 }
@@ -83,10 +86,10 @@ int64_t CAudioTimeRepair::Repair(int64_t ts, double frameMs, const RecordClock& 
                                  int64_t nowMs) {
     Enter(clock);
     int64_t out = ts;
-    if (clock.firstTs != RecordClock::kUnset && !clock.audioStarted)
-        out = AgainstBegin(ts, clock, nowMs);
-    else if (m_hasPrevious)
+    if (m_hasPrevious)
         out = AfterPrevious(ts, true, frameMs > 1 ? int64_t(frameMs * kMs) : kAudioStep, nowMs);
+    else if (clock.firstTs != RecordClock::kUnset)
+        out = AgainstBegin(ts, clock, nowMs);
     return Keep(ts, out, nowMs);
 }
 

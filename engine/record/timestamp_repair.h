@@ -20,6 +20,7 @@ protected:
 
     const int m_instance;
     bool m_hasPrevious = false;
+    int64_t m_pace = 0;  // from one frame to the next; 0 when not known
 
 private:
     const char* const m_medium;

@@ -1,0 +1,197 @@
+// Records on bad streams, bad disks and in processes that die.
+
+#include <gmock/gmock.h>
+#include <signal.h>
+#include <sys/mount.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "engine/record/muxer.h"
+#include "engine/record/test_record.h"
+
+namespace AVE {
+namespace {
+
+using test::Clip;
+using test::CountFrames;
+using test::DecodeErrors;
+using test::DurationSeconds;
+using test::EncodeClip;
+using test::TempDir;
+using test::TestRecord;
+using testing::Contains;
+using testing::ElementsAre;
+
+constexpr int64_t kSecond = 10000000;
+
+// Stamps of the second half of the clip, or of one frame, are changed.
+struct JumpCase {
+    const char* name;
+    int64_t from, to;  // frames with dts in this range
+    int64_t offset;
+};
+void PrintTo(const JumpCase& c, std::ostream* out) { *out << c.name; }
+
+std::string NameOf(const std::tuple<JumpCase, int>& param) {
+    const char* const streams[] = {"", "Audio", "Video", "Both"};
+    return std::string(std::get<0>(param).name) + streams[std::get<1>(param)];
+}
+
+class MuxerTimeJump : public testing::TestWithParam<std::tuple<JumpCase, int>> {};
+
+TEST_P(MuxerTimeJump, LeavesTheRightLength) {
+    const auto& [c, streams] = GetParam();
+    Clip clip = EncodeClip();
+    if (streams != kStreamBoth) clip = clip.Only(streams == kStreamVideo);
+    for (Clip::Frame& f : clip.frames) {
+        if (f.dts < c.from || f.dts >= c.to) continue;
+        f.dts += c.offset;
+        f.pts += c.offset;
+    }
+    const TempDir dir;
+    const std::string path = dir.File("a.flv");
+    TestRecord record;
+    record.Record(clip, MuxType::Flv, path, streams);
+    record.muxer.Stop();
+    EXPECT_EQ(DecodeErrors(path), "");
+    EXPECT_EQ(CountFrames(path, "v"), clip.Count(true));
+    // A frame may fall into time that silence has filled.
+    EXPECT_NEAR(CountFrames(path, "a"), clip.Count(false), 3);
+    EXPECT_NEAR(DurationSeconds(path), 4.0, 0.5);
+}
+
+constexpr JumpCase kJumps[] = {
+    {"Restart", 3 * kSecond, 9 * kSecond, -3 * kSecond},
+    {"Forward", 3 * kSecond, 9 * kSecond, 7200 * kSecond},
+    {"OneFrameFarAhead", 3 * kSecond, 3 * kSecond + 300000, 7200 * kSecond},
+    {"OneFrameFarBack", 3 * kSecond, 3 * kSecond + 300000, -7200 * kSecond},
+    {"FirstFramesFarAhead", 0, kSecond + 300000, 7200 * kSecond},
+};
+INSTANTIATE_TEST_SUITE_P(All, MuxerTimeJump,
+                         testing::Combine(testing::ValuesIn(kJumps), testing::Values(1, 2, 3)),
+                         [](const auto& info) { return NameOf(info.param); });
+
+TEST(MuxerFault, JoinedInTheMiddleOfAPictureGroup) {
+    const Clip clip = EncodeClip().From(kSecond + kSecond / 2);
+    const TempDir dir;
+    const std::string path = dir.File("a.flv");
+    TestRecord record;
+    record.Record(clip, MuxType::Flv, path);
+    record.muxer.Stop();
+    EXPECT_EQ(DecodeErrors(path), "");
+    EXPECT_EQ(CountFrames(path, "v"), 75);
+    EXPECT_EQ(CountFrames(path, "a"), clip.Count(false));
+}
+
+// The muxer runs in a process of its own, which is killed while frames still come.
+class MuxerKilled : public testing::TestWithParam<std::tuple<const char*, MuxType, int>> {};
+
+TEST_P(MuxerKilled, LeavesAPlayableFile) {
+    const auto& [file, type, seconds] = GetParam();
+    const Clip& clip = EncodeClip();
+    const TempDir dir;
+    const std::string path = dir.File(file);
+    const pid_t child = fork();
+    if (child == 0) {
+        TestRecord record;
+        record.Record(clip.From(0), type, path, kStreamBoth, seconds);
+        // Real time from here on: the file must follow within about a second.
+        for (int i = 0; i < 60; ++i) {
+            Clip later = clip.Only(false).MovedBy(4 * kSecond + i * kSecond / 20);
+            later.frames.resize(2);
+            record.Push(later);
+            usleep(25000);
+        }
+        kill(getpid(), SIGKILL);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(DecodeErrors(path), "");
+    EXPECT_GE(CountFrames(path, "v"), 98 - 25 * seconds);
+}
+INSTANTIATE_TEST_SUITE_P(All, MuxerKilled,
+                         testing::Values(std::tuple("a.flv", MuxType::Flv, 0),
+                                         std::tuple("a.ts", MuxType::MpegTs, 0),
+                                         std::tuple("a.mkv", MuxType::Matroska, 0),
+                                         std::tuple("f.mp4", MuxType::Mp4, 1)),
+                         [](const auto& info) {
+                             std::string name = std::get<0>(info.param);
+                             std::replace(name.begin(), name.end(), '.', '_');
+                             return name;
+                         });
+
+TEST(MuxerFault, FullDiskEndsTheRecordWithItsReason) {
+    for (const auto& [file, type] :
+         {std::pair("a.flv", MuxType::Flv), std::pair("a.mp4", MuxType::Mp4)}) {
+        const TempDir dir;
+        const std::string path = dir.File(file);
+        std::filesystem::create_symlink("/dev/full", path);
+        TestRecord record;
+        record.Record(EncodeClip(), type, path);
+        record.muxer.Stop();
+        EXPECT_THAT(record.Events(), ElementsAre(RecordEvent::Accepted, RecordEvent::Begun,
+                                                 RecordEvent::DiskFull));
+    }
+}
+
+// What is on the disk when it fills up stays a good file, even one that needs its index.
+TEST(MuxerFault, FullDiskLeavesAPlayableFile) {
+    const TempDir dir;
+    if (mount("tmpfs", dir.Path().c_str(), "tmpfs", 0, "size=6m") != 0)
+        GTEST_SKIP() << "needs the right to mount";
+    for (const auto& [file, type] : {std::pair("a.mp4", MuxType::Mp4), std::pair("a.flv", MuxType::Flv),
+                                    std::pair("a.ts", MuxType::MpegTs)}) {
+        const std::string path = dir.File(file);
+        TestRecord record;
+        const Clip& clip = EncodeClip();
+        record.Record(clip, type, path);
+        for (int i = 1; i < 200 && record.muxer.IsRecording(); ++i) {
+            record.Push(clip.MovedBy(i * 4 * kSecond));
+            while (record.muxer.GetStatus().timeMs < uint32_t(i * 4000) && record.muxer.IsRecording())
+                usleep(1000);
+        }
+        EXPECT_TRUE(record.WaitFor(RecordEvent::DiskFull));
+        record.muxer.Stop();
+        EXPECT_THAT(record.Events(), ElementsAre(RecordEvent::Accepted, RecordEvent::Begun,
+                                                 RecordEvent::DiskFull));
+        EXPECT_GT(std::filesystem::file_size(path), 3u << 20);
+        EXPECT_EQ(DecodeErrors(path), "") << file;
+        std::filesystem::remove(path);
+    }
+    umount2(dir.Path().c_str(), MNT_DETACH);
+}
+
+TEST(MuxerFault, SlowDiskEndsTheRecordInsteadOfFillingMemory) {
+    TestRecord record;
+    std::mutex disk;
+    record.muxer.Sinks().data = [&](const uint8_t*, int size) {
+        std::lock_guard lock(disk);
+        return size;
+    };
+    record.muxer.Sinks().seek = [](int64_t, int) { return 0; };
+    record.muxer.SetOutType(2);
+    const Clip& clip = EncodeClip();
+    disk.lock();
+    record.Record(clip, MuxType::MpegTs, "sink");
+    for (int i = 1; i < 100; ++i) record.Push(clip.MovedBy(i * 4 * kSecond));
+    disk.unlock();
+    EXPECT_TRUE(record.WaitFor(RecordEvent::WriteFailed));
+    record.muxer.Stop();
+    EXPECT_EQ(record.Events().size(), 3u);
+}
+
+TEST(MuxerFault, RefusalsEndWithTheirReason) {
+    TestRecord record;
+    record.muxer.Start(kStreamBoth, 1, "/nowhere/a.flv", 0, 0);
+    record.WaitFor(RecordEvent::OpenFailed);
+    record.muxer.Start(kStreamBoth, 1, "/nowhere/a.flv", 0, 1);
+    record.muxer.Stop();
+    EXPECT_EQ(record.muxer.Start(kStreamBoth, 1, std::string(1019, 'a').c_str(), 0, 0), -1);
+    EXPECT_THAT(record.Events(), ElementsAre(RecordEvent::OpenFailed, RecordEvent::OpenFailed,
+                                             RecordEvent::PathTooLong));
+}
+
+}  // namespace
+}  // namespace AVE
