@@ -125,7 +125,7 @@ private:
 
     // push_commands.cpp: what goes over the connection.
     void ProcessRecvPacket();
-    bool HandlePacket(const Head& head, std::string_view body);
+    void HandlePacket(const Head& head, std::string_view body);
     bool SendToServer(const Head& head, const MessageLite* body);
     void Flush();
     Head MakeHead(uint32_t command) const;
@@ -140,8 +140,9 @@ private:
     bool DoMergePushReq(const Head& head, std::string_view body);
     std::string SessionDigest() const;
 
-    // push_handlers.cpp: the payloads of pushes, JSON texts.
+    // push_handlers.cpp: the payloads of pushes, JSON texts. One that can't be read is dropped.
     void HandlePush(uint32_t subCommand, const std::string& payload);
+    void HandleMergedPush(uint32_t subCommand, const std::string& payload);
     void HandleRecvUserInfoMsg(const std::string& payload);
     void HandleRecvKickoutMsg(const std::string& payload);
     void HandleRecvStreamAdded(const std::string& payload);
