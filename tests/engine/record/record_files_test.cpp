@@ -1,0 +1,160 @@
+// The names, playlists and side files of records.
+
+#include <gmock/gmock.h>
+
+#include <clocale>
+#include <filesystem>
+#include <regex>
+
+#include "engine/record/hls_playlist.h"
+#include "engine/record/record_names.h"
+#include "engine/record/test_record.h"
+
+namespace AVE {
+namespace {
+
+using test::Clip;
+using test::EncodeClip;
+using test::ReadFile;
+using test::TempDir;
+using test::TestRecord;
+using testing::MatchesRegex;
+
+constexpr int64_t kSecond = 10000000;
+
+TEST(RecordNames, SplitPathsAndTellTime) {
+    const struct { const char *path, *directory, *stem, *metadata; } cases[] = {
+        {"/rec/a.b.mp4", "/rec/", "a", "/rec/a.b.ini"},
+        {"/rec.d/a", "/rec.d/", "a", "/rec.d/a.ini"},
+        {"/a.flv", "/", "a", "/a.ini"},
+        {"a.", "", "a", "a.ini"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(SplitRecordPath(c.path).directory, c.directory) << c.path;
+        EXPECT_EQ(SplitRecordPath(c.path).stem, c.stem) << c.path;
+        EXPECT_EQ(MetadataFileName(c.path), c.metadata) << c.path;
+    }
+    using namespace std::chrono;
+    EXPECT_EQ(FileTimeText(system_clock::time_point(milliseconds(1700000000007))),
+              "20231114221320007");
+}
+
+TEST(HlsPlaylist, GrowsAndCorrectsItsTarget) {
+    const TempDir dir;
+    const std::string path = dir.File("a.m3u8");
+    const std::string old = setlocale(LC_ALL, nullptr);
+    setlocale(LC_ALL, "de_DE.UTF-8");  // would print 8,2
+    CHlsPlaylist list;
+    ASSERT_TRUE(list.Open(path, 10));
+    ASSERT_TRUE(list.AddSegment("/x/s_0.ts", 8.2));
+    const std::string head = "#EXTM3U\r\n#EXT-X-VERSION:3\r\n#EXT-X-TARGETDURATION:";
+    const std::string rest =
+        "\r\n#EXT-X-MEDIA-SEQUENCE:0\r\n#EXTINF:8.200000,\r\ns_0.ts\r\n";
+    EXPECT_EQ(ReadFile(path), head + "10" + rest);
+    ASSERT_TRUE(list.Close());
+    EXPECT_EQ(ReadFile(path), head + "9" + rest + "#EXT-X-ENDLIST");
+    setlocale(LC_ALL, old.c_str());
+}
+
+// Segments end at the first key frame, or audio frame, behind their time.
+TEST(RecordFiles, HlsSegments) {
+    const TempDir dir;
+    const Clip& clip = EncodeClip({.seconds = 8});
+    TestRecord record;
+    record.Record(clip, MuxType::Hls, dir.File("live.m3u8"), kStreamVideo, 3);
+    record.muxer.Stop();
+    EXPECT_THAT(ReadFile(dir.File("live.m3u8")),
+                testing::ContainsRegex("#EXTINF:3.000000,\r\nlive_[0-9]{17}_0.ts\r\n"
+                                       "#EXTINF:3.000000,\r\nlive_[0-9]{17}_1.ts\r\n"
+                                       "#EXTINF:1.9[0-9]*,\r\nlive_[0-9]{17}_2.ts\r\n#EXT-X-END"));
+    const auto files = record.Files();
+    ASSERT_EQ(files.size(), 3u);
+    EXPECT_EQ(files[1].kind, 2);
+    EXPECT_EQ(files[1].endMs - files[1].beginMs, 3000u);
+    EXPECT_EQ(test::DecodeErrors(files[1].path), "");
+}
+
+TEST(RecordFiles, SeparateAudio) {
+    struct {
+        MuxType type;
+        int seconds, mode;
+        const char *video, *audio;
+    } const cases[] = {
+        {MuxType::Mp4, 0, 1, "/a_V_[0-9]{17}.mp4", "/a_A_[0-9]{17}.aac"},
+        {MuxType::MpegTs, 0, 1, "/a_V_[0-9]{17}.ts", "/a_A_[0-9]{17}.ts"},
+        {MuxType::Hls, 2, 2, "/a_V_[0-9]{17}.m3u8", "/a_A_[0-9]{17}.m3u8"},
+    };
+    for (const auto& c : cases) {
+        const TempDir dir;
+        const Clip& clip = EncodeClip();
+        TestRecord record;
+        record.Record(clip, c.type, dir.File("a.x"), kStreamBoth, c.seconds, c.mode);
+        record.muxer.Stop();
+        auto files = record.Files();
+        std::erase_if(files, [](const auto& f) { return f.endMs != 0; });  // closed segments
+        ASSERT_EQ(files.size(), 2u);
+        std::ranges::sort(files, std::greater(), &TestRecord::File::kind);
+        EXPECT_THAT(files[0].path, MatchesRegex(dir.Path() + c.video));
+        EXPECT_THAT(files[1].path, MatchesRegex(dir.Path() + c.audio));
+        EXPECT_EQ(test::CountFrames(files[0].path, "v"), clip.Count(true));
+        EXPECT_EQ(test::CountFrames(files[1].path, "a"), clip.Count(false));
+        EXPECT_EQ(test::DecodeErrors(files[0].path) + test::DecodeErrors(files[1].path), "");
+    }
+}
+
+TEST(RecordFiles, NewCodecGoesOnInANewFile) {
+    const TempDir dir;
+    const Clip& h264 = EncodeClip();
+    const Clip h265 = EncodeClip({.video = "libx265"}).MovedBy(4 * kSecond);
+    TestRecord record;
+    record.Record(h264, MuxType::Flv, dir.File("a.flv"));
+    record.muxer.OnVideoFormat(h265.video);
+    record.Push(h265);
+    record.muxer.Stop();
+    const auto files = record.Files();
+    ASSERT_EQ(files.size(), 2u);
+    EXPECT_EQ(files[0].path, dir.File("a.flv"));
+    EXPECT_THAT(files[1].path, MatchesRegex(dir.Path() + "/a_[0-9]{17}.mp4"));
+    for (const auto& file : files) {
+        EXPECT_EQ(test::DecodeErrors(file.path), "");
+        EXPECT_EQ(test::CountFrames(file.path, "v"), 100);
+        EXPECT_NEAR(test::DurationSeconds(file.path), 4, 0.2);
+    }
+}
+
+TEST(RecordFiles, MetadataTellsWhatWasRecorded) {
+    const TempDir dir;
+    TestRecord record;
+    record.muxer.EnableMetadataFile(true);
+    record.Record(EncodeClip(), MuxType::Mp4, dir.File("a.mp4"), kStreamBoth, 2);
+    record.muxer.Stop();
+    EXPECT_THAT(ReadFile(dir.File("a.ini")),
+                MatchesRegex("\\[metadata\\]\ncontainer=mp4\nfilepath=" + dir.File("a.mp4") +
+                             "\nfmp4=true\naudiocodec=AAC-LC\nvideoduration_ms=39[0-9]{2}\n"
+                             "audioduration_ms=40[0-9]{2}\nresolutionchange=false\n"
+                             "maxwidth=320\nmaxheight=180\n"));
+}
+
+// The application gets the same bytes that a file would hold.
+TEST(RecordFiles, SinkTakesTheBytes) {
+    const TempDir dir;
+    const std::string path = dir.File("a.mp4");
+    std::unique_ptr<FILE, int (*)(FILE*)> out(fopen(path.c_str(), "wb"), fclose);
+    TestRecord record;
+    record.muxer.SetOutType(2);
+    record.muxer.Sinks().data = [&](const uint8_t* data, int size) {
+        return int(fwrite(data, 1, size_t(size), out.get()));
+    };
+    record.muxer.Sinks().seek = [&](int64_t offset, int whence) {
+        return fseek(out.get(), offset, whence);
+    };
+    record.Record(EncodeClip(), MuxType::Mp4, "of the application");
+    record.muxer.Stop();
+    out.reset();
+    EXPECT_EQ(record.Events().back(), RecordEvent::Ended);
+    EXPECT_EQ(test::DecodeErrors(path), "");
+    EXPECT_EQ(test::CountFrames(path, "v"), 100);
+}
+
+}  // namespace
+}  // namespace AVE
