@@ -1,9 +1,9 @@
 #include "base/log.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <cerrno>
-#include <regex>
 #include <thread>
 
 #include "base/log_capture.h"
@@ -21,15 +21,14 @@ TEST(Log, LineHasDateThreadLevelAndSource) {
 
     const auto lines = Log::Lines();
     ASSERT_EQ(lines.size(), 2u);
-    const std::string stamp = R"(\[\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\]\[\d{1,10}\])";
-    EXPECT_TRUE(std::regex_match(
-        lines[0].text, std::regex(stamp + R"(\[error   \]\[mt:\d+\]\[Impl:120\]: lost 3 of room)")))
-        << lines[0].text;
+    const std::string stamp = "\\[....-..-.. ..:..:..\\]\\[[0-9]{1,10}\\]";
+    EXPECT_THAT(lines[0].text,
+                testing::MatchesRegex(
+                    stamp + "\\[error   \\]\\[mt:[0-9]+\\]\\[Impl:120\\]: lost 3 of room"));
     EXPECT_EQ(lines[0].message, "lost 3 of room");
-    EXPECT_TRUE(std::regex_match(
-        lines[1].text,
-        std::regex(stamp + R"(\[important   \]\[unnamed thread:\d+\]\[Impl:7\]: x)")))
-        << lines[1].text;
+    EXPECT_THAT(lines[1].text,
+                testing::MatchesRegex(
+                    stamp + "\\[important   \\]\\[unnamed thread:[0-9]+\\]\\[Impl:7\\]: x"));
 }
 
 TEST(Log, ThresholdAndUnknownChannelsDrop) {

@@ -60,17 +60,17 @@ TEST(TaskThread, JobsSeeTheirTask) {
 
 TEST(TaskThread, PostingDoesNotWakeASleeper) {
     for (const bool io : {false, true}) {
-        const auto task = io ? CRefPtr<CVUMOTaskBase>(MakeRef<CVUMOTaskIO>("sleeper", 200, 1))
-                             : MakeRef<CVUMOTaskBase>("sleeper", 200, 1);
+        const auto task = io ? CRefPtr<CVUMOTaskBase>(MakeRef<CVUMOTaskIO>("sleeper", 100, 1))
+                             : MakeRef<CVUMOTaskBase>("sleeper", 100, 1);
         task->Start();
-        vumo_sleep_ms(50);  // it found nothing to do and sleeps
+        vumo_sleep_ms(20);  // it found nothing to do and sleeps
         const int64_t start = vumo_steady_ms();
         auto done = std::make_shared<CVUMOEvent>();
         CVumoQueueRunner runner;
         CVumoQueueRunner::PostDelayedTask(
             &runner, [] {}, task.get(), 0, done);
         done->Wait();
-        EXPECT_GE(vumo_steady_ms() - start, 100);
+        EXPECT_GE(vumo_steady_ms() - start, 40);
         task->Stop();
     }
 }

@@ -39,7 +39,8 @@ TEST(Thread, TerminateWaitsForTheBody) {
 }
 
 TEST(Thread, GivingUpOnAThreadLeavesItItsRecord) {
-    std::atomic<bool> go{false};
+    static std::atomic<bool> go{false};  // outlives the thread, which nobody joins
+    go = false;
     vumothread* thread = vumothread_create(WaitForFlag, &go, 0);
     EXPECT_EQ(vumothread_terminate(thread, 1), 0);
     go = true;  // it ends now, on a record that its creator has given up
@@ -47,8 +48,10 @@ TEST(Thread, GivingUpOnAThreadLeavesItItsRecord) {
 }
 
 TEST(Thread, TerminateWithoutTimeSignals) {
+    g_quits = 0;
     signal(SIGQUIT, [](int) { ++g_quits; });
-    std::atomic<bool> go{false};
+    static std::atomic<bool> go{false};  // outlives the thread, which nobody joins
+    go = false;
     vumothread* thread = vumothread_create(WaitForFlag, &go, 2);
     EXPECT_EQ(vumothread_terminate(thread, 0), 0);
     for (int i = 0; i < 1000 && !g_quits; ++i) vumo_sleep_ms(1);
