@@ -1,0 +1,276 @@
+#include "engine/control/engine_impl.h"
+
+#include "engine/control/record_container.h"
+#include "engine/framework/engine_config.h"
+#include "engine/framework/event_tracer.h"
+#include "engine/framework/log.h"
+
+namespace AVE {
+namespace {
+
+const char* TextOr(const char* text, const char* fallback) { return text ? text : fallback; }
+
+const char* ModeName(EngineMode mode) {
+    switch (mode) {
+        case EngineMode::RecordOnly: return "RecordOnly";
+        case EngineMode::MixAndRecord: return "MixAndRecord";
+        case EngineMode::MixAndSingle: return "MixAndSingle";
+        case EngineMode::MixAndRecordAttachMp3: return "MixAndRecordAttachMp3";
+    }
+    return "unknown mode";
+}
+
+// Category and event as the receiver of trace events numbers them.
+struct TraceNotice {
+    int category;
+    int event;
+};
+std::optional<TraceNotice> ToTraceNotice(int kind, int code) {
+    static constexpr struct {
+        int kind, code;
+        TraceNotice notice;
+    } kNotices[] = {
+        {3, 2, {5, 8}}, {3, 4, {5, 9}}, {3, 16, {5, 13}},
+        {4, 1, {4, 6}}, {4, 2, {4, 7}}, {4, 3, {4, 12}},
+    };
+    for (const auto& n : kNotices)
+        if (n.kind == kind && n.code == code) return n.notice;
+    return std::nullopt;
+}
+
+}  // namespace
+
+CEngineImpl::CEngineImpl() {
+    auto tracer = MakeRef<CEventTracer>();
+    tracer->SetNotify([this](int kind, int code, int channel) {
+        auto notice = ToTraceNotice(kind, code);
+        auto* receiver = m_receivers.notify.load();
+        if (notice && receiver)
+            receiver->AVE_OnPlayTraceEvent(notice->category, notice->event, channel);
+    });
+    m_context.AddService(tracer);
+}
+
+CEngineImpl::~CEngineImpl() {
+    if (m_started) Stop();
+}
+
+int CEngineImpl::Init() {
+    if (m_initialised) LogWithLevel(1, "[WARNING] engine -- already initialized\n");
+    m_initialised = true;
+    return 0;
+}
+
+int CEngineImpl::Uninit() {
+    Log("[INFO] engine -- uninit\n");
+    if (m_started || !m_initialised) {
+        LogWithLevel(1, "[WARNING] engine -- %s\n", m_started ? "started" : "not initialized");
+        return -1;
+    }
+    m_initialised = false;
+    return 0;
+}
+
+int CEngineImpl::SetStreamNotify(IStreamNotify* notify) {
+    m_receivers.notify = notify;
+    return 0;
+}
+
+int CEngineImpl::SetRecordDataCallback(CRecordDataCallback* callback) {
+    m_receivers.recordData = callback;
+    return 0;
+}
+
+int CEngineImpl::SetRecordPathCallback(CRecordPathCallback* callback) {
+    Log("[Info] engine -- SetRecordPathCallback %p\n", static_cast<void*>(callback));
+    m_receivers.recordPath = callback;
+    return 0;
+}
+
+int CEngineImpl::SetMediaSideCallback(MediaSideFunction function, void* user) {
+    Log("[Info] SideInfo -- SetMediaSideCallback: %s\n", function ? "on" : "off");
+    m_receivers.SetMediaSide(function, user);
+    return 0;
+}
+
+int CEngineImpl::Start(EngineMode mode) {
+    Log("[INFO] engine -- starting engine\n");
+    if (m_started) {
+        LogWithLevel(1, "[WARNING] engine -- already started\n");
+        return 0;
+    }
+    if (!m_initialised) {
+        LogWithLevel(1, "[WARNING] engine -- not initialized\n");
+        return -1;
+    }
+    Log("[INFO] engine -- create[%s]\n", ModeName(mode));
+    if (mode != EngineMode::RecordOnly) {
+        LogError("[ERROR] engine -- mode %s needs the mixer, which this build doesn't have\n",
+                 ModeName(mode));
+        return -1;
+    }
+
+    GetEngineConfig().SetConfig("video_jitter_break_threshold_ms=1200");
+    const int count = GetMaxChannels();
+    // Modules that have a default of their own for this setting have to see the engine's.
+    GetEngineConfig().SetConfig(("max_channels=" + std::to_string(count)).c_str());
+    Log("[INFO] engine -- create max channels:%d\n", count);
+    for (int i = 0; i < count; ++i) {
+        m_channels.push_back(std::make_unique<CPlayChannel>(i, m_receivers));
+        m_channels.back()->AddTo(m_graph);
+    }
+    m_graph.Start();
+    for (auto& channel : m_channels) channel->PauseParser();
+    Log("[INFO] engine -- started\n");
+    m_started = true;
+    return 0;
+}
+
+int CEngineImpl::Stop() {
+    Log("[INFO] engine -- stopping\n");
+    if (!m_started) {
+        LogWithLevel(1, "[WARNING] engine -- not started\n");
+        return -1;
+    }
+    m_graph.Stop();
+    m_cloudRecorder = false;
+    m_channels.clear();
+    m_started = false;
+    Log("[INFO] engine -- stopped\n");
+    return 0;
+}
+
+CPlayChannel* CEngineImpl::Channel(int index) const {
+    return index >= 0 && size_t(index) < m_channels.size() ? m_channels[index].get() : nullptr;
+}
+
+CPlayChannel* CEngineImpl::StartedChannel(int index) const {
+    if (!m_started) LogWithLevel(1, "[WARNING] engine -- not started\n");
+    return Channel(index);
+}
+
+int CEngineImpl::StartPlay(const char* url, int channel, const char* address, uint64_t userValue,
+                           const char* streamId) {
+    // A URL's query may hold the stream's access token.
+    const std::string_view whole = TextOr(url, "null");
+    const std::string shown(whole.substr(0, whole.find('?')));
+    Log("[INFO] engine -- start play[%d][%s][%s]\n", channel, shown.c_str(),
+        TextOr(address, "null"));
+    auto* target = StartedChannel(channel);
+    if (!target || !url) return -1;
+    target->Source().CloseSource();
+    constexpr int kPlayMode = 1;
+    return target->Source().Open(url, address, userValue, streamId, kPlayMode);
+}
+
+int CEngineImpl::StopPlay(int channel) {
+    Log("[INFO] engine -- chdIdx:%d stop receiving from server\n", channel);
+    auto* target = StartedChannel(channel);
+    return target ? target->Source().CloseSource() : -1;
+}
+
+int CEngineImpl::ActivateAudioPlayStream(int channel, bool active) {
+    auto* target = Channel(channel);
+    if (!target) {
+        LogError("[Error] engine -- ActivateAudioPlayStream, play channels >= maxchannels(%d).\n",
+                 channel);
+        return -1;
+    }
+    Log("[Info] engine -- ActivateAudioPlayStream, channel[%d], active:%d.\n", channel, active);
+    return target->Source().ActivateAudio(active);
+}
+
+int CEngineImpl::ActivateVideoPlayStream(int channel, bool active, int layer) {
+    auto* target = Channel(channel);
+    if (!target) {
+        LogError("[Error] engine -- ActivateVideoPlayStream, play channels >= maxchannels(%d).\n",
+                 channel);
+        return -1;
+    }
+    Log("[Info] engine -- ActivateVideoPlayStream, channel[%d], active:%d, layer:%d.\n", channel,
+        active, layer);
+    constexpr int kAnyLayer = 255;
+    return target->Source().ActivateVideo(active, layer == 0 || layer == 1 ? layer : kAnyLayer);
+}
+
+int CEngineImpl::GetPlayOutStatus(int channel, PlayOutStatus* status) {
+    auto* target = Channel(channel);
+    if (!target) {
+        LogError("[Error] engine -- get play out status error, index error \n");
+        return -1;
+    }
+    target->GetPlayOutStatus(*status);
+    return 0;
+}
+
+int CEngineImpl::RefuseRecord(int channel, const char* path, int reason) {
+    if (auto* receiver = m_receivers.notify.load())
+        receiver->AVE_OnRecordEnd(channel, path, reason);
+    return -1;
+}
+
+int CEngineImpl::StartRecord(int channel, const char* path, const RecordOptions& options) {
+    path = TextOr(path, "");
+    Log("[INFO] engine -- start record[%d], %s, [%d], [%d], [%d], [%d]\n", channel, path,
+        options.streamTypes, options.fragmentSeconds, options.outputMode, options.separateAudio);
+    auto* target = Channel(channel);
+    if (!target) {
+        LogError("[ERROR] engine -- start record failed: %d\n", channel);
+        return RefuseRecord(channel, path, kRecordEndRefused);
+    }
+    const auto container = ContainerOfPath(path);
+    if (!container) {
+        LogError("[ERROR] engine -- single stream record only support mp4, flv, mp3, aac, mkv\n");
+        return RefuseRecord(channel, path, kRecordEndBadContainer);
+    }
+    return target->StartRecord(path, *container, options, m_cloudRecorder);
+}
+
+int CEngineImpl::StopRecord(int channel) {
+    Log("[INFO] engine -- stop record[%d]\n", channel);
+    auto* target = Channel(channel);
+    if (!target) {
+        LogError("[ERROR] engine -- stop record failed: %d\n", channel);
+        return -1;
+    }
+    return target->StopRecord();
+}
+
+int CEngineImpl::GetMuxerStatus(MuxerStatus* status, int channel) {
+    auto* target = Channel(channel);
+    if (!target) {
+        LogError("[Error] engine -- get muxer status error, index error\n");
+        return -1;
+    }
+    *status = target->GetMuxerStatus();
+    return 0;
+}
+
+uint32_t CEngineImpl::GetMuxerLastSideInfoTime(int channel) {
+    auto* target = Channel(channel);
+    if (!target) {
+        LogError("[Error] engine -- get muxer sideinfo error, index error\n");
+        return 0;
+    }
+    return target->GetLastSideInfoTime();
+}
+
+CEngine* CreateEngine() {
+    auto* engine = new CEngineImpl;
+    Log("[INFO] engine -- CreateEngine (%s): [%p]\n", GetEngineVersion(),
+        static_cast<void*>(engine));
+    return engine;
+}
+
+void DestroyEngine(CEngine* engine) {
+    Log("[INFO] engine -- DestroyEngine (%s): [%p]\n", GetEngineVersion(),
+        static_cast<void*>(engine));
+    delete engine;
+}
+
+int GetMaxChannels() { return GetEngineConfig().GetInt("max_channels", 56); }
+int GetExternalChannelCount() { return 3; }
+const char* GetEngineVersion() { return "0601-3090-g6b3b22a02"; }
+const char* GetEngineBuildTime() { return "211222_155004"; }
+
+}  // namespace AVE

@@ -1,0 +1,53 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "engine/control/engine.h"
+#include "engine/control/engine_receivers.h"
+#include "engine/control/module_graph.h"
+#include "engine/control/play_channel.h"
+#include "engine/framework/engine_context.h"
+
+namespace AVE {
+
+class CEngineImpl final : public CEngine {
+public:
+    CEngineImpl();
+    ~CEngineImpl() override;
+
+    int Init() override;
+    int Uninit() override;
+    int SetStreamNotify(IStreamNotify* notify) override;
+    int SetRecordDataCallback(CRecordDataCallback* callback) override;
+    int SetRecordPathCallback(CRecordPathCallback* callback) override;
+    int SetMediaSideCallback(MediaSideFunction function, void* user) override;
+    void SetCloudRecorderMode(int mode) override { m_cloudRecorder = mode == 1; }
+    int Start(EngineMode mode) override;
+    int Stop() override;
+    int StartPlay(const char* url, int channel, const char* address, uint64_t userValue,
+                  const char* streamId) override;
+    int StopPlay(int channel) override;
+    int ActivateAudioPlayStream(int channel, bool active) override;
+    int ActivateVideoPlayStream(int channel, bool active, int layer) override;
+    int GetPlayOutStatus(int channel, PlayOutStatus* status) override;
+    int StartRecord(int channel, const char* path, const RecordOptions& options) override;
+    int StopRecord(int channel) override;
+    int GetMuxerStatus(MuxerStatus* status, int channel) override;
+    uint32_t GetMuxerLastSideInfoTime(int channel) override;
+
+private:
+    CPlayChannel* Channel(int index) const;
+    CPlayChannel* StartedChannel(int index) const;
+    int RefuseRecord(int channel, const char* path, int reason);
+
+    bool m_initialised = false;
+    bool m_started = false;
+    bool m_cloudRecorder = false;
+    CEngineReceivers m_receivers;
+    CEngineContext m_context;
+    CModuleGraph m_graph{m_context};
+    std::vector<std::unique_ptr<CPlayChannel>> m_channels;  // empty while stopped
+};
+
+}  // namespace AVE

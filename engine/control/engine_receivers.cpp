@@ -1,0 +1,51 @@
+#include "engine/control/engine_receivers.h"
+
+#include <iterator>
+
+#include "engine/framework/log.h"
+
+namespace AVE {
+
+void CEngineReceivers::SetMediaSide(CEngine::MediaSideFunction function, void* user) {
+    m_mediaSide = nullptr;  // never the new function with the old pointer
+    m_mediaSideUser = user;
+    m_mediaSide = function;
+}
+
+void CEngineReceivers::OnRecordBegin(int channel, const std::string& path) {
+    if (auto* receiver = notify.load())
+        receiver->AVE_OnRecordBegin(channel, path.c_str());
+    else
+        Log("[INFO] engine -- record begin: %s\n", path.c_str());
+}
+
+void CEngineReceivers::OnRecordEnd(int channel, const std::string& path, int code) {
+    static constexpr int kReasons[] = {0, 2, 5, 3, 6, 1, 0, 4, 7, 8};
+    const int reason = code >= 0 && code < int(std::size(kReasons)) ? kReasons[code] : 1;
+    if (auto* receiver = notify.load())
+        receiver->AVE_OnRecordEnd(channel, path.c_str(), reason);
+    else
+        Log("[INFO] engine -- record end[%d]: %s\n", reason, path.c_str());
+}
+
+int CEngineReceivers::OnRecordData(int channel, const uint8_t* data, int size) {
+    auto* receiver = recordData.load();
+    return receiver ? receiver->OnRecordData(channel, data, size) : 0;
+}
+
+int CEngineReceivers::OnRecordSeek(int channel, int64_t offset, int whence) {
+    auto* receiver = recordData.load();
+    return receiver ? receiver->OnSeek(channel, offset, whence) : 0;
+}
+
+void CEngineReceivers::OnRecordFile(int channel, const std::string& path, int kind,
+                                    uint32_t first, uint32_t second) {
+    if (auto* receiver = recordPath.load())
+        receiver->OnRecordFilePath(channel, path.c_str(), kind, first, second);
+}
+
+void CEngineReceivers::OnMediaSide(int channel, const uint8_t* data, int size) {
+    if (auto function = m_mediaSide.load()) function(m_mediaSideUser, channel, data, size);
+}
+
+}  // namespace AVE

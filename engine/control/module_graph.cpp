@@ -1,0 +1,47 @@
+#include "engine/control/module_graph.h"
+
+#include "engine/framework/log.h"
+
+namespace AVE {
+
+void CModuleGraph::Start() {
+    for (auto* module : m_modules) {
+        module->Prepare();
+        module->SetContext(&m_context);
+    }
+    // Some modules create their inputs in Prepare.
+    for (const auto& join : m_joins) {
+        Log("[INFO] engine -- connect module [%s:%d] => [%s:%d]\n", join.from->GetName(),
+            join.output, join.to->GetName(), join.input);
+        AVE::Join(*join.from, join.output, *join.to, join.input);
+    }
+    Log("[INFO] engine -- create done\n");
+
+    for (auto* module : m_modules) {
+        Log("[INFO] engine -- initializing module [%s]\n", module->GetName());
+        module->Init();
+    }
+    Log("[INFO] engine -- start context\n");
+    m_context.Start();
+    for (auto* module : m_modules) {
+        Log("[INFO] engine -- starting module [%s]\n", module->GetName());
+        module->Start();
+    }
+}
+
+void CModuleGraph::Stop() {
+    for (auto* module : m_modules) {
+        Log("[INFO] engine -- stopping module [%s]\n", module->GetName());
+        module->Stop();
+    }
+    Log("[INFO] engine -- stop context\n");
+    m_context.Stop();
+    for (auto* module : m_modules) {
+        Log("[INFO] engine -- uninit module [%s]\n", module->GetName());
+        module->Uninit();
+    }
+    m_modules.clear();
+    m_joins.clear();
+}
+
+}  // namespace AVE

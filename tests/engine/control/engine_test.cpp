@@ -1,0 +1,238 @@
+#include "engine/control/engine.h"
+
+#include <gtest/gtest.h>
+
+#include <condition_variable>
+#include <map>
+#include <mutex>
+
+#include "engine/framework/engine_config.h"
+#include "engine/framework/log.h"
+#include "support/media_server.h"
+
+using namespace std::chrono_literals;
+
+namespace AVE {
+namespace {
+
+// Keeps what the engine notified.
+class Receiver : public CEngine::IStreamNotify {
+public:
+    struct Record {
+        int begun = 0;
+        std::vector<int> ends;  // reasons
+    };
+
+    void AVE_OnPlayBegin(int channel, const char*, uint64_t userValue) override {
+        Change([&] { playing[channel] = userValue; });
+    }
+    void AVE_OnPlayEnd(int channel, const char*, int reason, uint64_t, const uint8_t*,
+                       int) override {
+        Change([&] {
+            playing.erase(channel);
+            playEnds[channel].push_back(reason);
+        });
+    }
+    void AVE_OnRecordBegin(int, const char* path) override {
+        Change([&] { ++records[path].begun; });
+    }
+    void AVE_OnRecordEnd(int, const char* path, int reason) override {
+        Change([&] { records[path].ends.push_back(reason); });
+    }
+    void AVE_OnVideoSizeChanged(int channel, int width, int height) override {
+        Change([&] { sizes[channel] = {width, height}; });
+    }
+    void AVE_OnPlayTraceEvent(int, int, int) override {}
+    void AVE_OnRemoteMicOperation(int, int, int) override {}
+
+    template <class Condition>
+    bool WaitFor(Condition condition, std::chrono::milliseconds timeout = 10s) {
+        std::unique_lock lock(m_mutex);
+        return m_changed.wait_for(lock, timeout, condition);
+    }
+
+    std::map<int, uint64_t> playing;
+    std::map<int, std::vector<int>> playEnds;
+    std::map<std::string, Record> records;
+    std::map<int, std::pair<int, int>> sizes;
+
+private:
+    template <class Action>
+    void Change(Action action) {
+        std::lock_guard lock(m_mutex);
+        action();
+        m_changed.notify_all();
+    }
+
+    std::mutex m_mutex;
+    std::condition_variable m_changed;
+};
+
+class EngineTest : public testing::Test {
+protected:
+    EngineTest() {
+        SetLogCallback([](int, const char*) {});
+        GetEngineConfig().SetConfig("max_channels=12");
+        m_engine->SetStreamNotify(&m_receiver);
+        m_engine->Init();
+    }
+    ~EngineTest() override {
+        DestroyEngine(m_engine);
+        SetLogCallback(nullptr);
+    }
+
+    bool WaitForRecordedTime(int channel, uint32_t ms, std::chrono::milliseconds timeout = 15s) {
+        const auto end = std::chrono::steady_clock::now() + timeout;
+        MuxerStatus status;
+        while (m_engine->GetMuxerStatus(&status, channel) == 0 && status.timeMs < ms) {
+            if (std::chrono::steady_clock::now() > end) return false;
+            std::this_thread::sleep_for(10ms);
+        }
+        return true;
+    }
+
+    // Until a feed that has ended is in the file to its last frame.
+    void WaitForQuietRecord(int channel) {
+        MuxerStatus before, now;
+        do {
+            before = now;
+            std::this_thread::sleep_for(200ms);
+            m_engine->GetMuxerStatus(&now, channel);
+        } while (now.timeMs != before.timeMs);
+    }
+
+    static std::string DecodeErrors(const std::string& file, const test::TempDir& dir) {
+        const std::string log = dir.File("decode.log");
+        test::ChildProcess({"ffmpeg", "-v", "error", "-i", file, "-f", "null", "-"}, log).Wait();
+        std::ifstream in(log);
+        return {std::istreambuf_iterator<char>(in), {}};
+    }
+
+    Receiver m_receiver;
+    CEngine* m_engine = CreateEngine();
+};
+
+TEST_F(EngineTest, RecordsTwelveStreamsAtOnceIntoEveryContainer) {
+    test::MediaServer server;
+    ASSERT_TRUE(server.Start());
+    const auto clip = server.MakeClip("clip.flv", {.seconds = 3});
+    ASSERT_FALSE(clip.empty());
+    const auto source = test::ProbePackets(clip);
+    const auto videoFrames = std::count_if(source.begin(), source.end(),
+                                           [](const auto& packet) { return packet.video; });
+
+    struct Case {
+        const char* name;
+        bool rtmp;
+        RecordOptions options;
+        bool video = true;
+        const char* file = nullptr;  // where the record is, when not at its path
+    };
+    const Case cases[] = {
+        {"a.flv", true, {}},
+        {"b.mp4", true, {}},
+        {"c.mp4", true, {.fragmentSeconds = 1}},
+        {"d.mkv", true, {}},
+        {"e.ts", true, {}},
+        {"f.m3u8", true, {.fragmentSeconds = 2}},
+        {"g.mp3", true, {.streamTypes = kRecordAudio}, false},
+        {"h.aac", true, {.streamTypes = kRecordAudio}, false},
+        {"i.mp4", true, {.streamTypes = kRecordVideo}},
+        {"j.FLV", false, {}},
+        {"k.mp4", false, {}},
+        {"l.ts", false, {}},
+    };
+
+    ASSERT_EQ(m_engine->Start(EngineMode::RecordOnly), 0);
+    for (int i = 0; const auto& c : cases) {
+        const auto url = c.rtmp ? server.RtmpUrl("s") : server.HttpUrl("clip.flv");
+        EXPECT_EQ(m_engine->StartRecord(i, server.Dir().File(c.name).c_str(), c.options), 0);
+        EXPECT_EQ(m_engine->StartPlay(url.c_str(), i, nullptr, 100 + i, c.name), 0);
+        ++i;
+    }
+    ASSERT_TRUE(m_receiver.WaitFor([&] { return m_receiver.playing.count(0) > 0; }));
+    auto feed = server.Publish(clip, "s", 2);
+    ASSERT_EQ(feed.Wait(), 0);
+
+    for (int i = 0; const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        EXPECT_TRUE(WaitForRecordedTime(i, 2500));
+        WaitForQuietRecord(i);
+        EXPECT_EQ(m_engine->StopRecord(i), 0);
+        const auto path = server.Dir().File(c.name);
+        EXPECT_EQ(m_receiver.records[path].begun, 1);
+        EXPECT_EQ(m_receiver.records[path].ends, std::vector{0});
+        EXPECT_EQ(DecodeErrors(path, server.Dir()), "");
+        const auto recorded = test::ProbePackets(path);
+        EXPECT_EQ(std::count_if(recorded.begin(), recorded.end(),
+                                [](const auto& packet) { return packet.video; }),
+                  c.video ? videoFrames : 0);
+        ++i;
+    }
+    EXPECT_EQ(m_receiver.sizes[0], std::pair(320, 180));
+    EXPECT_EQ(m_engine->Stop(), 0);
+}
+
+TEST_F(EngineTest, FullDiskEndsOneRecordAndTheOthersGoOn) {
+    test::MediaServer server;
+    ASSERT_TRUE(server.Start());
+    const auto clip = server.MakeClip("clip.flv", {.seconds = 2});
+    const auto full = server.Dir().File("full.flv"), good = server.Dir().File("good.flv");
+    std::filesystem::create_symlink("/dev/full", full);
+
+    ASSERT_EQ(m_engine->Start(EngineMode::RecordOnly), 0);
+    for (int i = 0; const auto& path : {full, good}) {
+        m_engine->StartRecord(i, path.c_str(), {});
+        m_engine->StartPlay(server.HttpUrl("clip.flv").c_str(), i++, nullptr, 0, nullptr);
+    }
+    EXPECT_TRUE(WaitForRecordedTime(1, 1850));
+    m_engine->Stop();
+    EXPECT_EQ(m_receiver.records[full].ends, std::vector{4});
+    EXPECT_EQ(m_receiver.records[good].ends, std::vector{0});
+    EXPECT_EQ(DecodeErrors(good, server.Dir()), "");
+}
+
+TEST_F(EngineTest, RefusesWhatItCannotDo) {
+    EXPECT_EQ(m_engine->Stop(), -1) << "not started";
+    EXPECT_EQ(m_engine->StartPlay("rtmp://h/a/s", 0, nullptr, 0, nullptr), -1);
+    EXPECT_EQ(m_engine->StartRecord(0, "early.flv", {}), -1);
+
+    ASSERT_EQ(m_engine->Start(EngineMode::RecordOnly), 0);
+    EXPECT_EQ(m_engine->Start(EngineMode::RecordOnly), 0) << "keeps running";
+    EXPECT_EQ(m_engine->Uninit(), -1) << "while started";
+    EXPECT_EQ(m_engine->StartPlay("gopher://h/s", 0, nullptr, 0, nullptr), -1);
+    EXPECT_EQ(m_engine->StartPlay("rtmp://h/a/s", 12, nullptr, 0, nullptr), -1);
+    EXPECT_EQ(m_engine->StartRecord(-1, "mix.flv", {}), -1) << "no mix in this mode";
+    EXPECT_EQ(m_engine->StartRecord(0, "x.avi", {}), -1);
+    MuxerStatus status;
+    EXPECT_EQ(m_engine->GetMuxerStatus(&status, 12), -1);
+
+    EXPECT_EQ(m_receiver.records["early.flv"].ends, std::vector{kRecordEndRefused});
+    EXPECT_EQ(m_receiver.records["mix.flv"].ends, std::vector{kRecordEndRefused});
+    EXPECT_EQ(m_receiver.records["x.avi"].ends, std::vector{kRecordEndBadContainer});
+    EXPECT_EQ(m_engine->Stop(), 0);
+    EXPECT_EQ(m_engine->Uninit(), 0);
+    EXPECT_EQ(m_engine->Start(EngineMode::RecordOnly), -1) << "not initialised";
+}
+
+// Stopping while frames flow, over and over, in one process.
+TEST_F(EngineTest, RestartsWhileStreamsRun) {
+    test::MediaServer server;
+    ASSERT_TRUE(server.Start());
+    ASSERT_FALSE(server.MakeClip("clip.flv", {.seconds = 2}).empty());
+    for (int round = 0; round < 10; ++round) {
+        ASSERT_EQ(m_engine->Start(EngineMode::RecordOnly), 0);
+        const auto path = server.Dir().File(std::to_string(round) + ".flv");
+        for (int i = 0; i < 4; ++i)
+            m_engine->StartPlay(server.HttpUrl("clip.flv").c_str(), i, nullptr, 0, nullptr);
+        m_engine->StartRecord(3, path.c_str(), {});
+        if (round % 2) {
+            EXPECT_TRUE(m_receiver.WaitFor([&] { return m_receiver.records[path].begun == 1; }));
+        }
+        EXPECT_EQ(m_engine->Stop(), 0);
+        EXPECT_EQ(m_receiver.records[path].ends, std::vector{0}) << "round " << round;
+    }
+}
+
+}  // namespace
+}  // namespace AVE
