@@ -8,6 +8,7 @@
 
 #include "base/log.h"
 #include "base/number_text.h"
+#include "base/redact.h"
 
 namespace VUMO::AV {
 namespace {
@@ -58,7 +59,7 @@ bool CVumoJson::Parse(const char* text) {
         const auto error = document->GetParseError();
         vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "json parse error: %d, %s", error,
                       rapidjson::GetParseError_En(error));
-        vumolog_print(1, ESYSLOG_DEBUG, kTag, __LINE__, "content: %s", text);
+        vumolog_print(1, ESYSLOG_DEBUG, kTag, __LINE__, "content: %s", RedactSecrets(text).c_str());
         return false;
     }
     m_value = document.get();

@@ -136,11 +136,10 @@ void PushServer::Run() {
 
 bool PushServer::Read(Connection& connection) {
     char buffer[4096];
-    bool isOpen = true;  // what came before the end still counts
     for (;;) {
         const ssize_t count = recv(connection.fd, buffer, sizeof buffer, MSG_DONTWAIT);
-        isOpen = count != 0;
-        if (count <= 0) break;
+        if (count == 0) return false;
+        if (count < 0) break;
         connection.received.append(buffer, size_t(count));
     }
     std::string& received = connection.received;
@@ -155,7 +154,7 @@ bool PushServer::Read(Connection& connection) {
             !Take(connection, uint32_t(head->Number(5)), body))
             return false;
     }
-    return isOpen;
+    return true;
 }
 
 bool PushServer::Take(Connection& connection, uint32_t command, const std::string& body) {

@@ -1,0 +1,178 @@
+#include "room/room_impl.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "av/dispatch/vumo_dns.h"
+#include "base/log.h"
+#include "base/url.h"
+#include "room/room.h"
+#include "room/room_show.h"
+
+namespace VUMO::ROOM {
+
+static constexpr char kTag[] = "RoomImpl";
+
+VumoRoomImpl::VumoRoomImpl(CVUMOTaskIO* task)
+    : m_ownsTask(!task),
+      m_task(task ? CRefPtr<CVUMOTaskIO>(task) : MakeRef<CVUMOTaskIO>("rmt", 10, 1)),
+      m_pushClient(m_setting) {
+    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomImpl::VumoRoomImpl] enter");
+}
+
+VumoRoomImpl::~VumoRoomImpl() {
+    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomImpl::~VumoRoomImpl] enter");
+    m_rooms.clear();
+    m_pushClient.Uninit();
+}
+
+void VumoRoomImpl::Destroy(std::unique_ptr<VumoRoomImpl> module) {
+    const CRefPtr<CVUMOTaskIO> task = module->m_task;
+    const bool ownsTask = module->m_ownsTask;
+    if (task->IsRunning()) {
+        const bool inside = task->IsCurrent();
+        if (inside) module->Stop();
+        // The last job, after all that is queued. A task that takes no more drops it, and with it
+        // the module, here.
+        const auto done = inside ? nullptr : std::make_shared<CVUMOEvent>();
+        auto job = [held = std::shared_ptr<VumoRoomImpl>(std::move(module))]() mutable {
+            held.reset();
+        };
+        BASE::CVumoQueueRunner::PostDelayedTask(static_cast<CRefCount*>(nullptr), std::move(job),
+                                                task.get(), 0, done);
+        if (done) done->Wait();
+    }
+    module.reset();
+    if (ownsTask) task->Stop();
+}
+
+void VumoRoomImpl::Stop() {
+    std::lock_guard lock(m_roomsMutex);
+    for (const auto& room : m_rooms) room->GetShow().Uninit();
+    m_sessions.clear();
+    m_waiting.clear();
+    m_pushClient.Uninit();
+}
+
+bool VumoRoomImpl::Post(std::function<void()> job) {
+    return BASE::CVumoQueueRunner::PostTask(&m_runner, std::move(job), m_task.get()) != 0;
+}
+
+bool VumoRoomImpl::InitSDK(unsigned appID, vumo::stream sign) {
+    if (!m_task->IsRunning()) m_task->Start();
+    return Post([this, appID, sign = std::move(sign)] {
+        if (m_inited) {
+            vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
+                          "[VumoRoomImpl::InitSDK] room already inited");
+            return;
+        }
+        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "ROOM Version: %s", Setting::kVersionText);
+        m_setting.Init(appID, sign);
+        m_pushClient.Init();
+        m_setting.NetTypeDidChange.connect(this, &VumoRoomImpl::HandleNetTypeDidChange);
+        m_inited = true;
+        PreResolveBaseUrls();
+    });
+}
+
+bool VumoRoomImpl::UninitSDK() {
+    return Post([this] {
+        m_setting.Uninit();
+        m_pushClient.Uninit();
+        m_setting.NetTypeDidChange.disconnect(this);
+        m_inited = false;
+        m_netState = NetState::Fresh;
+    });
+}
+
+IVumoRoom* VumoRoomImpl::CreateInstance() {
+    auto room = std::make_unique<CVumoRoom>(*this);
+    CVumoRoom* const handle = room.get();
+    std::lock_guard lock(m_roomsMutex);
+    m_rooms.push_back(std::move(room));
+    return handle;
+}
+
+void VumoRoomImpl::ReleaseInstance(IVumoRoom* room) {
+    if (!room) return;
+    Post([this, room] {
+        std::unique_ptr<CVumoRoom> released;  // ends outside the lock
+        std::lock_guard lock(m_roomsMutex);
+        const auto found = std::find_if(m_rooms.begin(), m_rooms.end(),
+                                        [room](const auto& held) { return held.get() == room; });
+        if (found == m_rooms.end()) return;
+        released = std::move(*found);
+        m_rooms.erase(found);
+    });
+}
+
+void VumoRoomImpl::SetScene(VumoRoomScene scene) {
+    Post([this, scene] {
+        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomImpl::SetScene] scene %d",
+                      scene);
+        m_setting.SetRoomScene(scene);
+    });
+}
+
+void VumoRoomImpl::SetUseTestEnv(bool test) {
+    Post([this, test] {
+        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                      "[VumoRoomImpl::SetUseTestEnv] bTestEnv %d", test);
+        m_setting.SetUseTestEnv(test);
+    });
+}
+
+void VumoRoomImpl::SetUseAlphaEnv(bool alpha) {
+    Post([this, alpha] {
+        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                      "[VumoRoomImpl::SetUseAlphaEnv] bAlphaEnv %d", alpha);
+        m_setting.SetUseAlphaEnv(alpha);
+    });
+}
+
+void VumoRoomImpl::SetToken(const std::string& token) {
+    const auto set = [this, token] {
+        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomImpl::SetToken]");
+        m_setting.SetToken(token);
+    };
+    if (m_task->IsCurrent()) return set();
+    Post(set);
+}
+
+void VumoRoomImpl::SetNetType(VUMONetType type) {
+    Post([this, type] {
+        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomImpl::SetNetType] type: %d",
+                      type);
+        m_setting.SetNetType(type);
+    });
+}
+
+void VumoRoomImpl::UpdateDomainName(const std::string& main, const std::string& backup,
+                                    bool useHttps) {
+    Post([this, main, backup, useHttps] {
+        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                      "[VumoRoomImpl::UpdateDomainName] mainDomain %s, backDomain %s, useHttps %d",
+                      main.c_str(), backup.c_str(), useHttps);
+        m_setting.SetDomainName(main, backup, useHttps);
+        PreResolveBaseUrls();
+    });
+}
+
+void VumoRoomImpl::UpdateRootCert(const std::string& cert) {
+    Post([this, cert] {
+        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomImpl::UpdateRootCert]");
+        m_setting.SetRootCert(cert);
+    });
+}
+
+void VumoRoomImpl::PreResolveBaseUrls() const {
+    for (const std::string& url : m_setting.GetBaseUrls())
+        if (const std::string host = GetBaseUrl(url).str(); !host.empty())
+            AV::GetVumoDNS().PreResolve(host);
+}
+
+std::string VumoRoomImpl::MakeRequestID() {
+    return m_setting.GetUserID() + "-" + std::to_string(NextSeq());
+}
+
+}  // namespace VUMO::ROOM

@@ -1,0 +1,59 @@
+// What one session knows about its room. Only on the room task.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+
+#include "tivora/room_types.h"
+
+namespace VUMO::ROOM {
+
+constexpr uint32_t kFirstHeartBeatMs = 3000;
+constexpr uint32_t kHeartBeatMs = 30000;
+constexpr uint32_t kHeartBeatTimeoutMs = 100000;
+
+struct RoomSession {
+    int32_t role = 0;  // VumoRoomRole
+    std::string roomID;
+    uint64_t sessionID = 0;
+    std::string tvKey;  // of the last login answer, for the next login and the heartbeats
+    std::string vpKey;  // for the push login
+    std::string anchorUserID;
+    std::string anchorUserName;
+    uint64_t anchorNumber = 0;
+    int32_t onlineCount = 0;
+    int64_t serverClockOffsetMs = 0;  // the service's clock minus ours
+    uint32_t bigimWindowMs = 0;
+    uint32_t relayWindowMs = 0;
+    uint32_t heartBeatMs = kHeartBeatMs;
+    uint32_t heartBeatTimeoutMs = kHeartBeatTimeoutMs;  // what a lost network is given
+    std::map<std::string, uint32_t> reliableSeqs;       // newest seen, by message type
+};
+
+struct RoomInfo {
+    RoomInfo() = default;
+    RoomInfo(const RoomInfo&) = delete;
+    RoomInfo& operator=(const RoomInfo&) = delete;
+
+    // Chosen by the application; these outlive the session.
+    bool roomCreateFlag = true;  // an audience may create the room
+    bool userStateFlag = false;  // the service reports users coming and going
+    std::string customToken;
+    std::string roomName;
+
+    RoomSession session{.role = kRoleAudience};
+
+    void Reset() { session = {}; }
+
+    // Notes a reliable message. False: it or a newer one of its type was seen before.
+    bool RaiseReliableSeq(const std::string& type, uint32_t seq) {
+        if (type.empty()) return false;
+        const auto [known, added] = session.reliableSeqs.try_emplace(type, seq);
+        if (!added && known->second >= seq) return false;
+        known->second = seq;
+        return true;
+    }
+};
+
+}  // namespace VUMO::ROOM
