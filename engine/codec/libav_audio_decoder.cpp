@@ -97,7 +97,7 @@ bool LibavAudioDecoder::PrepareConverter(int channels) {
     SwrContext* converter = nullptr;
     swr_alloc_set_opts2(&converter, &layout, AV_SAMPLE_FMT_S16, m_frame->sample_rate,
                         &m_frame->ch_layout, AVSampleFormat(m_frame->format), m_frame->sample_rate,
-                        0, nullptr);
+                        AV_LOG_TRACE, nullptr);  // silent, as above
     m_converter.reset(converter);
     if (!m_converter || swr_init(converter) < 0) {
         m_converter.reset();

@@ -65,7 +65,7 @@ int COpusDecoder::Finish(int samples, int* bytes, AudioPcmInfo* info) {
 int COpusDecoder::Decode(const uint8_t* packet, int size, int16_t* pcm, int* bytes,
                          AudioPcmInfo* info) {
     // For the library an empty packet is a lost one.
-    if (!m_decoder || !packet || size <= 0) return Fail(bytes);
+    if (!m_decoder || !packet || size <= 0 || RoomInSamples(*bytes) <= 0) return Fail(bytes);
     const int samples =
         opus_decode(m_decoder.get(), packet, size, pcm, std::min(RoomInSamples(*bytes), 5760), 0);
     if (samples > 0) return Finish(samples, bytes, info);

@@ -19,7 +19,7 @@ SilkKitDecoder::~SilkKitDecoder() {
 }
 
 int SilkKitDecoder::Decode(const uint8_t* packet, int size, int16_t* pcm, int room) {
-    if (!m_state || !packet || size <= 0) return -1;
+    if (!m_state || !packet || size <= 0 || room <= 0) return -1;
     return opus_decode(m_state, packet, size, pcm, std::min(room, kMaxSamples), 0);
 }
 
