@@ -1,6 +1,8 @@
 #include "av/net/http_center.h"
 
 #include <atomic>
+#include <chrono>
+#include <cstdlib>
 #include <mutex>
 
 #include "av/net/log_url.h"
@@ -22,6 +24,13 @@ constexpr long kMaxConnections = 60;
 
 std::atomic<CVumoHttpCenter*> g_center{nullptr};
 
+// Held while libcurl may use OpenSSL. The process's exit takes it for good: OpenSSL's tables go
+// then, and "hc" may still be running.
+std::recursive_timed_mutex& TlsGate() {
+    static auto& gate = *new std::recursive_timed_mutex;
+    return gate;
+}
+
 }  // namespace
 
 CVumoHttpCenter* GetHttpCenter() {
@@ -41,15 +50,19 @@ bool CVumoHttpCenter::IsNetworkError(int error) {
 }
 
 CVumoHttpCenter::CVumoHttpCenter() : m_hc(MakeRef<CVUMOTaskIO>("hc", 10, 1)) {
-    // Never undone: the application may use libcurl as well.
     static std::once_flag once;
-    std::call_once(once, [] { curl_global_init(CURL_GLOBAL_ALL); });
+    std::call_once(once, [] {
+        curl_global_init(CURL_GLOBAL_ALL);  // never undone: the application may use libcurl as well
+        // After OpenSSL has registered its clean-up, so that this runs before.
+        std::atexit([] { (void)TlsGate().try_lock_for(std::chrono::seconds(2)); });
+    });
     CreateMulti();
 }
 
 CVumoHttpCenter::~CVumoHttpCenter() {
     // Everything posted before runs first; what comes after finds the centre closed.
     PostToHc([this] {
+        std::lock_guard gate(TlsGate());
         m_closed = true;
         m_sockets.clear();
         for (const auto& [easy, request] : m_requests) curl_multi_remove_handle(m_multi, easy);
@@ -159,7 +172,10 @@ void CVumoHttpCenter::CollectFinished() {
         if (message->msg != CURLMSG_DONE) continue;
         CURL* easy = message->easy_handle;
         const CURLcode result = message->data.result;
-        curl_multi_remove_handle(m_multi, easy);  // message is gone
+        {
+            std::lock_guard gate(TlsGate());
+            curl_multi_remove_handle(m_multi, easy);  // message is gone
+        }
         auto found = m_requests.extract(easy);
         if (!found) continue;
         RequestInfo request = std::move(found.mapped());
@@ -235,6 +251,7 @@ void CVumoHttpCenter::CleanConnections() {
     vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
                   "[CVumoHttpCenter::SetNeedsCleanCacheConnections] CLEANUP MULTI HANDLE %p.",
                   m_multi);
+    std::lock_guard gate(TlsGate());
     const CURLMcode result = curl_multi_cleanup(m_multi);
     if (result != CURLM_OK)
         vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
@@ -259,8 +276,11 @@ void CVumoHttpCenter::CreateMulti() {
 }
 
 void CVumoHttpCenter::SocketAction(curl_socket_t socket, int flags) {
-    int running = 0;
-    curl_multi_socket_action(m_multi, socket, flags, &running);
+    {
+        int running = 0;
+        std::lock_guard gate(TlsGate());
+        curl_multi_socket_action(m_multi, socket, flags, &running);
+    }
     CollectFinished();
 }
 

@@ -5,6 +5,8 @@
 #include <openssl/x509_vfy.h>
 
 #include <memory>
+#include <mutex>
+#include <string>
 
 #include "base/log.h"
 
@@ -37,24 +39,36 @@ int CountCertificates(std::string_view pem) {
 }
 
 int SetTrustedCerts(SSL_CTX* context, std::string_view pem) {
-    // A store of its own: libcurl may share one between connections, and then certificates and the
-    // verification time of the last connection would stay.
-    X509_STORE* store = X509_STORE_new();
-    if (!store) return 0;
-    SSL_CTX_set_cert_store(context, store);
-    X509_STORE_set_flags(store, X509_V_FLAG_TRUSTED_FIRST | X509_V_FLAG_PARTIAL_CHAIN);
-    return ReadCertificates(pem, [store](X509* certificate) {
-        if (X509_STORE_add_cert(store, certificate) == 1) return true;
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
-                      "[CVumoHttpClient::CURLSSLCtxCallback] error adding certificate");
-        return false;
-    });
+    // Reading all public roots takes 30 ms, in which every other request waits: the store made last
+    // is kept. Never destroyed, since "hc" may still run while the process exits.
+    struct Cache {
+        std::mutex mutex;
+        std::string pem;
+        X509_STORE* store = nullptr;
+        int count = 0;
+    };
+    static Cache& cache = *new Cache;
+    std::lock_guard lock(cache.mutex);
+    if (!cache.store || cache.pem != pem) {
+        X509_STORE_free(cache.store);
+        cache.pem = pem;
+        cache.store = X509_STORE_new();
+        X509_STORE_set_flags(cache.store, X509_V_FLAG_TRUSTED_FIRST | X509_V_FLAG_PARTIAL_CHAIN);
+        cache.count = ReadCertificates(pem, [](X509* certificate) {
+            if (X509_STORE_add_cert(cache.store, certificate) == 1) return true;
+            vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
+                          "[CVumoHttpClient::CURLSSLCtxCallback] error adding certificate");
+            return false;
+        });
+    }
+    SSL_CTX_set1_cert_store(context, cache.store);
+    return cache.count;
 }
 
 void SetVerifyTime(SSL_CTX* context, uint64_t seconds) {
-    X509_VERIFY_PARAM* param = X509_STORE_get0_param(SSL_CTX_get_cert_store(context));
+    // The context's own parameters: the store's are shared by all connections.
+    X509_VERIFY_PARAM* param = SSL_CTX_get0_param(context);
     if (seconds != 0) {
-        X509_VERIFY_PARAM_clear_flags(param, X509_V_FLAG_NO_CHECK_TIME);
         X509_VERIFY_PARAM_set_time(param, static_cast<time_t>(seconds));
         vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
                       "[CVumoHttpClient::CURLSSLCtxCallback] set check time %llu",

@@ -11,7 +11,7 @@ namespace VUMO::BASE {
 // Certificates in a PEM text that could be read.
 int CountCertificates(std::string_view pem);
 
-// Gives the context a store of its own with the text's certificates; answers their number.
+// Makes the context trust the text's certificates and no others; answers their number.
 int SetTrustedCerts(SSL_CTX* context, std::string_view pem);
 
 // Checks validity periods against this time. 0: it is unknown, periods aren't checked.

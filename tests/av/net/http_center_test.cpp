@@ -2,6 +2,7 @@
 
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
+#include <httplib.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -236,6 +237,45 @@ TEST_F(HttpCenterTest, DropsOldConnectionsAfterANetworkChange) {
     slow.get();
     EXPECT_EQ(Get(Url("/ok")).error, 0);
     EXPECT_EQ(reported, 1) << "after it ended";
+}
+
+TEST_F(HttpCenterTest, FollowsARedirectOverANewConnection) {
+    httplib::Server hops;
+    hops.set_keep_alive_max_count(1);
+    hops.Get("/from", [](const auto&, httplib::Response& to) { to.set_redirect("/to"); });
+    hops.Get("/to", [](const auto&, httplib::Response& to) { to.set_content("landed", "text"); });
+    const int port = hops.bind_to_any_port("127.0.0.1");
+    std::thread serving([&] { hops.listen_after_bind(); });
+    std::string headers;
+    center->ResponseHeaderHandler = [&](const std::string&, const std::string& h) { headers = h; };
+    const HttpOutcome outcome = Get("http://127.0.0.1:" + std::to_string(port) + "/from");
+    hops.stop();
+    serving.join();
+    EXPECT_EQ(outcome.error, 0);
+    EXPECT_EQ(*outcome.body, "landed");
+    EXPECT_NE(headers.find(" 302 "), std::string::npos);
+    EXPECT_NE(headers.find(" 200 "), std::string::npos);
+}
+
+TEST_F(HttpCenterTest, CutsAnAnswerWithoutEnd) {
+    server.On("GET", "/big", Answer{200, std::string(CVumoHttpClient::kMaxBody + 1, 'x')});
+    EXPECT_EQ(Get(Url("/big")).error, CURLE_WRITE_ERROR);
+}
+
+// The AV object is never destroyed in a program that just returns from main().
+TEST(HttpCenterDeathTest, TheProcessMayExitInTheMiddleOfRequests) {
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto exitBusy = [] {
+        auto* server = new standin::HttpTable;
+        server->Start();
+        auto* http = new HttpFixture;
+        for (int i = 0; i < 300; ++i)
+            http->StartGet("https://127.0.0.1:" + std::to_string(server->Port()) + "/" +
+                           std::to_string(i));
+        std::this_thread::sleep_for(std::chrono::milliseconds(30));
+        std::exit(0);
+    };
+    for (int i = 0; i < 3; ++i) EXPECT_EXIT(exitBusy(), testing::ExitedWithCode(0), "");
 }
 
 TEST(HttpCenter, StartsAndStopsWithoutLeaks) {
