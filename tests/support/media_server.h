@@ -139,24 +139,10 @@ class MediaServer {
 public:
     // Starts nginx. False: it did not come up; Log() tells why.
     bool Start() {
-        m_rtmpPort = FreePort();
-        do m_httpPort = FreePort();
-        while (m_httpPort == m_rtmpPort);
-        std::filesystem::create_directories(m_dir.File("www"));
-        std::ofstream(m_dir.File("nginx.conf"))
-            << "load_module /usr/lib/nginx/modules/ngx_rtmp_module.so;\n"
-               "daemon off;\nmaster_process off;\npid nginx.pid;\nerror_log stderr notice;\n"
-               "events { worker_connections 256; }\n"
-               "rtmp { server { listen 127.0.0.1:" << m_rtmpPort << "; chunk_size 4096;\n"
-               "  application live { live on; allow play all; allow publish all; } } }\n"
-               "http { access_log off;\n"
-               "  client_body_temp_path tmp; proxy_temp_path tmp; fastcgi_temp_path tmp;\n"
-               "  uwsgi_temp_path tmp; scgi_temp_path tmp;\n"
-               "  server { listen 127.0.0.1:" << m_httpPort << "; location /live/ { alias "
-            << m_dir.File("www") << "/; } } }\n";
-        m_nginx = ChildProcess({"/usr/sbin/nginx", "-p", m_dir.Path(), "-c", m_dir.File("nginx.conf"),
-                                "-e", "stderr"}, m_dir.File("nginx.log"));
-        return WaitForPort(m_rtmpPort) && WaitForPort(m_httpPort);
+        // Another test may take a free port first.
+        for (int attempt = 0; attempt < 3; ++attempt)
+            if (StartOnce()) return true;
+        return false;
     }
     void Stop() { m_nginx.Stop(); }
 
@@ -222,6 +208,27 @@ public:
     }
 
 private:
+    bool StartOnce() {
+        m_rtmpPort = FreePort();
+        do m_httpPort = FreePort();
+        while (m_httpPort == m_rtmpPort);
+        std::filesystem::create_directories(m_dir.File("www"));
+        std::ofstream(m_dir.File("nginx.conf"))
+            << "load_module /usr/lib/nginx/modules/ngx_rtmp_module.so;\n"
+               "daemon off;\nmaster_process off;\npid nginx.pid;\nerror_log stderr notice;\n"
+               "events { worker_connections 256; }\n"
+               "rtmp { server { listen 127.0.0.1:" << m_rtmpPort << "; chunk_size 4096;\n"
+               "  application live { live on; allow play all; allow publish all; } } }\n"
+               "http { access_log off;\n"
+               "  client_body_temp_path tmp; proxy_temp_path tmp; fastcgi_temp_path tmp;\n"
+               "  uwsgi_temp_path tmp; scgi_temp_path tmp;\n"
+               "  server { listen 127.0.0.1:" << m_httpPort << "; location /live/ { alias "
+            << m_dir.File("www") << "/; } } }\n";
+        m_nginx = ChildProcess({"/usr/sbin/nginx", "-p", m_dir.Path(), "-c", m_dir.File("nginx.conf"),
+                                "-e", "stderr"}, m_dir.File("nginx.log"));
+        return WaitForPort(m_rtmpPort) && WaitForPort(m_httpPort) && m_nginx.Running();
+    }
+
     TempDir m_dir;
     ChildProcess m_nginx;
     int m_rtmpPort = 0;

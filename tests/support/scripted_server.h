@@ -97,6 +97,9 @@ private:
             m_connection = fd;
             Peer peer(fd);
             if (!m_quit) m_script(peer);
+            // Closing with unread bytes would take back what the client has not read yet.
+            shutdown(fd, SHUT_WR);
+            peer.WaitForClose();
             m_connection = -1;
             close(fd);
         }

@@ -99,6 +99,16 @@ TEST_F(FlvDemuxer, PictureFollowsItsParameterSets) {
     EXPECT_EQ(frames[2].pts, 790000) << "composition times may be negative";
 }
 
+TEST_F(FlvDemuxer, HevcKeepsItsOwnCodec) {
+    Header(12, HevcRecord({32, 0, 1, 0, 1, 0xA}, 1));
+    Video({0x1C, 1, 0, 0, 0, 0, 0, 0, 2, 0x26, 1}, 0);
+    const auto frames = sink.Frames();
+    ASSERT_EQ(frames.size(), 2u);
+    EXPECT_EQ(frames[0].payload, (Bytes{0, 0, 0, 1, 0xA}));
+    EXPECT_EQ(frames[1].codec, kCodecH265);
+    EXPECT_EQ(frames[1].flags, 0x123u);
+}
+
 TEST_F(FlvDemuxer, MarksFramesOfSideInformation) {
     Header(7, kAvcRecord);
     const Bytes picture(20, 1);

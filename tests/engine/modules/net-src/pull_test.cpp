@@ -2,8 +2,11 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <future>
 
+#include "engine/modules/net-src/flv_parser.h"
 #include "engine/modules/net-src/play.h"
+#include "engine/modules/net-src/rtmp_client.h"
 #include "support/media_server.h"
 
 namespace AVE {
@@ -94,6 +97,51 @@ TEST_F(Pull, HttpFlvGivesEveryFrame) {
         play.sink.WaitForFrames(test::ProbePackets(clip).size() + 1);
         ExpectWhole(play, clip);
     }
+}
+
+TEST_F(Pull, Mp3IsLearntFromItsFrames) {
+    const auto mp3 = server->MakeClip("mp3.flv", {.seconds = 3, .audioCodec = "libmp3lame"});
+    test::Play play;
+    ASSERT_EQ(play.Open(server->HttpUrl("mp3.flv")), 0);
+    play.sink.WaitForFrames(test::ProbePackets(mp3).size() + 1, std::chrono::seconds(2));
+    ExpectWhole(play, mp3);
+    const auto formats = play.sink.Formats();
+    ASSERT_EQ(formats.size(), 2u);
+    EXPECT_EQ(formats[1].codec, kCodecMp3);
+    EXPECT_EQ(formats[1].samplesPerFrame, 1152);
+    EXPECT_EQ(formats[1].configLength, 0);
+}
+
+// Our own publisher, watched by our own player.
+TEST_F(Pull, PublishedStreamArrivesWhole) {
+    test::Play play;
+    ASSERT_EQ(play.Open(server->RtmpUrl("own")), 0);
+    ASSERT_TRUE(play.WaitForStart());
+
+    std::promise<void> started;
+    std::vector<std::pair<RtmpState, RtmpError>> end;
+    CRtmpClient publisher("test");
+    publisher.SetEventDelegate([&](RtmpState state, RtmpError error) {
+        if (state == RtmpState::PublishStarted) started.set_value();
+        if (state == RtmpState::Disconnected) end.emplace_back(state, error);
+    });
+    ASSERT_EQ(publisher.Publish(server->RtmpUrl("own").c_str(), nullptr), 0);
+    ASSERT_EQ(started.get_future().wait_for(std::chrono::seconds(5)), std::future_status::ready);
+
+    EXPECT_EQ(publisher.SendMetaData({.width = 320, .height = 180}, 0), 0);
+    std::ifstream in(clip, std::ios::binary);
+    std::vector<uint8_t> flv{std::istreambuf_iterator<char>(in), {}};
+    CFlvParser([&](uint8_t* d, int n, uint32_t t) { publisher.SendAudio({d, size_t(n)}, t); },
+               [&](uint8_t* d, int n, uint32_t t) { publisher.SendVideo({d, size_t(n)}, t); },
+               [](CFlvParser::Event) {})
+        .Parse(flv.data(), static_cast<int>(flv.size()));
+    play.sink.WaitForFrames(test::ProbePackets(clip).size() + 1);
+    ExpectWhole(play, clip);
+
+    publisher.Unpublish();
+    publisher.Stop();
+    EXPECT_EQ(end, (std::vector{std::pair(RtmpState::Disconnected, RtmpError::None)}));
+    EXPECT_EQ(publisher.SendAudio({}, 0), -1);
 }
 
 // Long streams: the time field ends at 24 bits (4 h 40 min) in the short RTMP header and, as read,
