@@ -72,8 +72,8 @@ TEST_F(LogWriterTest, RotatesOnlyAboveTheLimit) {
 
 TEST_F(LogWriterTest, FallsBackToTheFirstFile) {
     std::filesystem::create_directories(av.folder / "2.txt" / "in the way");
-    Start(0);
-    av.Drain(av.log.get());
+    Start(100000);
+    Log(std::string(100001, 'x'));
     Log("kept");
     const std::vector<std::string> lines = Lines("1.txt");
     ASSERT_GE(lines.size(), 3u);
