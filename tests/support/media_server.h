@@ -103,7 +103,8 @@ inline std::vector<Packet> ProbePackets(const std::string& file) {
     std::vector<Packet> out;
     const std::string cmd =
         "ffprobe -v error -show_entries packet=codec_type,pts_time,dts_time,size,flags "
-        "-of compact=p=0:nk=0 '" + file + "'";
+        "-of compact=p=0:nk=0 '" +
+        file + "'";
     FILE* pipe = popen(cmd.c_str(), "r");
     if (!pipe) return out;
     char line[512];
@@ -130,9 +131,9 @@ struct ClipOptions {
     double seconds = 2;
     int width = 320, height = 180, fps = 25, gop = 25, bFrames = 0;
     int sampleRate = 44100, channels = 2;
-    std::string videoCodec = "libx264";    // "" for none
-    std::string audioCodec = "aac";        // "libmp3lame", "" for none
-    std::vector<std::string> extra;        // further output options
+    std::string videoCodec = "libx264";  // "" for none
+    std::string audioCodec = "aac";      // "libmp3lame", "" for none
+    std::vector<std::string> extra;      // further output options
 };
 
 class MediaServer {
@@ -170,13 +171,15 @@ public:
             args.insert(args.end(), more.begin(), more.end());
         };
         if (!o.videoCodec.empty())
-            add({"-f", "lavfi", "-i", "testsrc2=s=" + std::to_string(o.width) + "x" +
-                 std::to_string(o.height) + ":r=" + std::to_string(o.fps) + ":d=" + time});
+            add({"-f", "lavfi", "-i",
+                 "testsrc2=s=" + std::to_string(o.width) + "x" + std::to_string(o.height) +
+                     ":r=" + std::to_string(o.fps) + ":d=" + time});
         if (!o.audioCodec.empty())
-            add({"-f", "lavfi", "-i", "sine=f=440:r=" + std::to_string(o.sampleRate) + ":d=" + time});
+            add({"-f", "lavfi", "-i",
+                 "sine=f=440:r=" + std::to_string(o.sampleRate) + ":d=" + time});
         if (!o.videoCodec.empty())
-            add({"-c:v", o.videoCodec, "-preset", "ultrafast", "-pix_fmt", "yuv420p",
-                 "-g", std::to_string(o.gop), "-bf", std::to_string(o.bFrames)});
+            add({"-c:v", o.videoCodec, "-preset", "ultrafast", "-pix_fmt", "yuv420p", "-g",
+                 std::to_string(o.gop), "-bf", std::to_string(o.bFrames)});
         if (!o.audioCodec.empty())
             add({"-c:a", o.audioCodec, "-b:a", "64k", "-ac", std::to_string(o.channels)});
         add(o.extra);
@@ -189,7 +192,7 @@ public:
     ChildProcess Publish(const std::string& file, const std::string& stream, double speed = 1,
                          const std::vector<std::string>& outputOptions = {}) const {
         std::vector<std::string> args{"ffmpeg", "-v", "warning", "-readrate", std::to_string(speed),
-                                      "-i", file, "-c", "copy"};
+                                      "-i",     file, "-c",      "copy"};
         args.insert(args.end(), outputOptions.begin(), outputOptions.end());
         for (const std::string& a : {std::string("-f"), std::string("flv"), RtmpUrl(stream)})
             args.push_back(a);
@@ -217,15 +220,18 @@ private:
             << "load_module /usr/lib/nginx/modules/ngx_rtmp_module.so;\n"
                "daemon off;\nmaster_process off;\npid nginx.pid;\nerror_log stderr notice;\n"
                "events { worker_connections 256; }\n"
-               "rtmp { server { listen 127.0.0.1:" << m_rtmpPort << "; chunk_size 4096;\n"
+               "rtmp { server { listen 127.0.0.1:"
+            << m_rtmpPort
+            << "; chunk_size 4096;\n"
                "  application live { live on; allow play all; allow publish all; } } }\n"
                "http { access_log off;\n"
                "  client_body_temp_path tmp; proxy_temp_path tmp; fastcgi_temp_path tmp;\n"
                "  uwsgi_temp_path tmp; scgi_temp_path tmp;\n"
-               "  server { listen 127.0.0.1:" << m_httpPort << "; location /live/ { alias "
-            << m_dir.File("www") << "/; } } }\n";
-        m_nginx = ChildProcess({"/usr/sbin/nginx", "-p", m_dir.Path(), "-c", m_dir.File("nginx.conf"),
-                                "-e", "stderr"}, m_dir.File("nginx.log"));
+               "  server { listen 127.0.0.1:"
+            << m_httpPort << "; location /live/ { alias " << m_dir.File("www") << "/; } } }\n";
+        m_nginx = ChildProcess(
+            {"/usr/sbin/nginx", "-p", m_dir.Path(), "-c", m_dir.File("nginx.conf"), "-e", "stderr"},
+            m_dir.File("nginx.log"));
         return WaitForPort(m_rtmpPort) && WaitForPort(m_httpPort) && m_nginx.Running();
     }
 

@@ -53,7 +53,8 @@ public:
         return text;
     }
     void WaitForClose() {
-        while (!Receive().empty()) {}
+        while (!Receive().empty()) {
+        }
     }
 
 private:

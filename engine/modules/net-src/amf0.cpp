@@ -9,9 +9,23 @@ namespace AVE {
 namespace {
 
 enum Marker : uint8_t {
-    kNumber = 0, kBoolean = 1, kString = 2, kObject = 3, kMovieClip = 4, kNull = 5, kUndefined = 6,
-    kReference = 7, kEcmaArray = 8, kObjectEnd = 9, kStrictArray = 10, kDate = 11,
-    kLongString = 12, kUnsupported = 13, kRecordSet = 14, kXmlDocument = 15, kTypedObject = 16,
+    kNumber = 0,
+    kBoolean = 1,
+    kString = 2,
+    kObject = 3,
+    kMovieClip = 4,
+    kNull = 5,
+    kUndefined = 6,
+    kReference = 7,
+    kEcmaArray = 8,
+    kObjectEnd = 9,
+    kStrictArray = 10,
+    kDate = 11,
+    kLongString = 12,
+    kUnsupported = 13,
+    kRecordSet = 14,
+    kXmlDocument = 15,
+    kTypedObject = 16,
     kAvmPlus = 17,
 };
 
@@ -30,26 +44,43 @@ public:
     bool Value(ByteSpan& in, int depth = 0) {
         if (in.empty() || depth > kMaxDepth) return false;
         switch (in[0]) {
-            case kNumber: return Take(in, 9);
-            case kBoolean: return Take(in, 2);
-            case kDate: return Take(in, 11);
-            case kNull: case kUndefined: case kUnsupported: return Take(in, 1);
-            case kString: return in.size() >= 3 && Take(in, size_t{3} + ReadU16(&in[1]));
-            case kLongString: return in.size() >= 5 && Take(in, size_t{5} + ReadU32(&in[1]));
-            case kObject: return Take(in, 1) && Properties(in, depth);
-            case kEcmaArray: return Take(in, 5) && Properties(in, depth);
-            case kStrictArray: return StrictArray(in, depth);
+            case kNumber:
+                return Take(in, 9);
+            case kBoolean:
+                return Take(in, 2);
+            case kDate:
+                return Take(in, 11);
+            case kNull:
+            case kUndefined:
+            case kUnsupported:
+                return Take(in, 1);
+            case kString:
+                return in.size() >= 3 && Take(in, size_t{3} + ReadU16(&in[1]));
+            case kLongString:
+                return in.size() >= 5 && Take(in, size_t{5} + ReadU32(&in[1]));
+            case kObject:
+                return Take(in, 1) && Properties(in, depth);
+            case kEcmaArray:
+                return Take(in, 5) && Properties(in, depth);
+            case kStrictArray:
+                return StrictArray(in, depth);
             case kObjectEnd:
                 // Once a message: one could hold millions.
                 if (!m_warned) Log("[WARNING] SkipTypeValue -- Unexpected OBJECT_END !!!\n");
                 m_warned = true;
                 return Take(in, 1);
-            case kMovieClip: return Refuse("AMF_MOVIECLIP");
-            case kReference: return Refuse("AMF_REFERENCE");
-            case kRecordSet: return Refuse("AMF_RECORDSET");
-            case kXmlDocument: return Refuse("AMF_XML_DOC");
-            case kTypedObject: return Refuse("AMF_TYPED_OBJECT");
-            case kAvmPlus: return Refuse("AMF3");
+            case kMovieClip:
+                return Refuse("AMF_MOVIECLIP");
+            case kReference:
+                return Refuse("AMF_REFERENCE");
+            case kRecordSet:
+                return Refuse("AMF_RECORDSET");
+            case kXmlDocument:
+                return Refuse("AMF_XML_DOC");
+            case kTypedObject:
+                return Refuse("AMF_TYPED_OBJECT");
+            case kAvmPlus:
+                return Refuse("AMF3");
         }
         Log("[ERROR] SkipTypeValue -- Property [%d] NOT supported !!!\n", in[0]);
         return false;
@@ -87,11 +118,14 @@ std::string_view Text(ByteSpan bytes) {
 
 }  // namespace
 
-bool Amf0SkipValue(ByteSpan& in) { return CWalker().Value(in); }
+bool Amf0SkipValue(ByteSpan& in) {
+    return CWalker().Value(in);
+}
 
 void Amf0SkipAll(ByteSpan in) {
     CWalker walker;
-    while (!in.empty() && walker.Value(in)) {}
+    while (!in.empty() && walker.Value(in)) {
+    }
 }
 
 std::optional<double> Amf0ReadNumber(ByteSpan& in) {

@@ -47,8 +47,10 @@ int CChunkedDecoder::ParseLine(const uint8_t* data, int count) {
 
     if (m_expect == Expect::Size) return ParseSize(line) ? used : -1;
     if (m_expect == Expect::Trailer) {
-        if (line.empty()) m_expect = Expect::Nothing;
-        else LogWithLevel(3, "ignoring http trailer");
+        if (line.empty())
+            m_expect = Expect::Nothing;
+        else
+            LogWithLevel(3, "ignoring http trailer");
         return used;
     }
     if (!line.empty()) {

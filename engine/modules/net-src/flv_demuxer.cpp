@@ -244,8 +244,7 @@ int CFlvDemuxer::ConvertNalus(std::span<uint8_t> data, int64_t dtsMs, int64_t pt
                 static_cast<int>(rest.size()), static_cast<unsigned>(length));
             return -1;
         }
-        if (m_videoCodec == kCodecH264 && firstType == 0 && length > 0)
-            firstType = rest[4] & 0x1F;
+        if (m_videoCodec == kCodecH264 && firstType == 0 && length > 0) firstType = rest[4] & 0x1F;
         WriteU32(rest.data(), 1);
         rest = rest.subspan(4 + length);
     }

@@ -38,7 +38,8 @@ int CFlvParser::ParseHeader(const uint8_t* data, int count) {
     uint32_t size = ReadU32(data + 5);
     const bool isFlv = memcmp(data, "FLV", 3) == 0;
     if (!isFlv || size > kMaxHeaderSize) {
-        Log(isFlv ? "[ERROR] http_flv: header size error\n" : "[ERROR] http_flv: signature error\n");
+        Log(isFlv ? "[ERROR] http_flv: header size error\n"
+                  : "[ERROR] http_flv: signature error\n");
         m_event(Event::BadSignature);
         return -1;
     }

@@ -20,7 +20,9 @@ void LogHeader(std::string_view header) {
     Log("[INFO] http_flv: --- end of header ---\n");
 }
 
-int Port(const CStreamUrl& url) { return url.GetPort() ? url.GetPort() : kDefaultPort; }
+int Port(const CStreamUrl& url) {
+    return url.GetPort() ? url.GetPort() : kDefaultPort;
+}
 
 }  // namespace
 
@@ -91,8 +93,10 @@ void CHttpFlvClient::OnConnected() {
 }
 
 void CHttpFlvClient::OnDisconnected() {
-    if (m_stopping) m_error = HttpFlvError::None;
-    else if (m_error == HttpFlvError::None) m_error = HttpFlvError::ServerDisconnect;
+    if (m_stopping)
+        m_error = HttpFlvError::None;
+    else if (m_error == HttpFlvError::None)
+        m_error = HttpFlvError::ServerDisconnect;
     SetState(HttpFlvState::Disconnected);
 }
 
@@ -157,8 +161,10 @@ int CHttpFlvClient::OnChunkedData(std::span<uint8_t> bytes) {
 }
 
 void CHttpFlvClient::OnParserEvent(CFlvParser::Event event) {
-    if (event == CFlvParser::Event::BadSignature) Fail(HttpFlvError::FlvHeader);
-    else if (m_state != HttpFlvState::Playing) SetState(HttpFlvState::Playing);
+    if (event == CFlvParser::Event::BadSignature)
+        Fail(HttpFlvError::FlvHeader);
+    else if (m_state != HttpFlvState::Playing)
+        SetState(HttpFlvState::Playing);
 }
 
 }  // namespace AVE

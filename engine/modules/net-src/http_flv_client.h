@@ -17,9 +17,9 @@ namespace AVE {
 enum class HttpFlvState {
     Idle = 0,
     RequestSent = 1,
-    Response = 2,    // bytes of the answer arrive
-    Body = 3,        // the answer's header is read
-    Playing = 4,     // the FLV header is read
+    Response = 2,  // bytes of the answer arrive
+    Body = 3,      // the answer's header is read
+    Playing = 4,   // the FLV header is read
     Disconnected = 6,
 };
 

@@ -25,9 +25,13 @@ int CNetSrcProxy::SetOutputPin(int index, const ModulePin& pin) {
     return 0;
 }
 
-int CNetSrcProxy::Stop() { return m_source ? m_source->Stop() : 0; }
+int CNetSrcProxy::Stop() {
+    return m_source ? m_source->Stop() : 0;
+}
 
-int CNetSrcProxy::Uninit() { return CloseSource(); }
+int CNetSrcProxy::Uninit() {
+    return CloseSource();
+}
 
 int CNetSrcProxy::CloseSource() {
     if (m_source) m_source->Stop();
@@ -87,7 +91,9 @@ CBitrateCounter* CNetSrcProxy::GetBitrateCounter() {
     return m_source ? m_source->GetBitrateCounter() : nullptr;
 }
 
-int CNetSrcProxy::GetVideoCodec() { return m_source ? m_source->GetVideoCodec() : -1; }
+int CNetSrcProxy::GetVideoCodec() {
+    return m_source ? m_source->GetVideoCodec() : -1;
+}
 
 void CNetSrcProxy::SetStreamId(const char* id) {
     std::lock_guard lock(m_streamIdLock);

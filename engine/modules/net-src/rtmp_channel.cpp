@@ -11,8 +11,15 @@ constexpr uint32_t kDefaultWindow = 2500000;
 constexpr uint32_t kHandshakeBytes = 3073;
 
 enum UserControl {
-    kStreamBegin = 0, kStreamEof = 1, kStreamDry = 2, kSetBufferLength = 3, kStreamIsRecorded = 4,
-    kPingRequest = 6, kPingResponse = 7, kBufferEmpty = 31, kBufferReady = 32,
+    kStreamBegin = 0,
+    kStreamEof = 1,
+    kStreamDry = 2,
+    kSetBufferLength = 3,
+    kStreamIsRecorded = 4,
+    kPingRequest = 6,
+    kPingResponse = 7,
+    kBufferEmpty = 31,
+    kBufferReady = 32,
 };
 
 std::vector<uint8_t> Bytes32(uint32_t v) {
@@ -124,7 +131,8 @@ bool CRtmpChannel::OnMessage(CRtmpMessage& m) {
             return OnControl(m);
     }
     Log("[ERROR] rtmp[%s]: channel -- Received bad Packet [mt=%d, ch=%d, ts=%d, msid=%d, sz=%d] "
-        "%u\n", m_name.c_str(), static_cast<int>(m.type), static_cast<int>(m.chunkStream),
+        "%u\n",
+        m_name.c_str(), static_cast<int>(m.type), static_cast<int>(m.chunkStream),
         static_cast<int>(m.timeMs), static_cast<int>(m.streamId), length, m_messages);
     return false;
 }
@@ -253,8 +261,10 @@ void CRtmpChannel::OnStatusMessage(ByteSpan in) {
     if (ok && Amf0EnterObject(in)) {
         while (ok && Amf0NextProperty(in, name, ok)) {
             const auto text = name == "level" || name == "code" ? Amf0ReadString(in) : std::nullopt;
-            if (!text) ok = Amf0SkipValue(in);
-            else (name == "level" ? level : code) = *text;
+            if (!text)
+                ok = Amf0SkipValue(in);
+            else
+                (name == "level" ? level : code) = *text;
         }
     }
     if (!ok) {

@@ -59,11 +59,13 @@ bool CRtmpChunkReader::AcceptsFirst(const Header& h) const {
     }
     if (h.chunkStream == 2 && h.format == 1) {
         Log("[WARNING] rtmp[%s]: channel -- DecodeChunkHeader accept cid=2, fmt=1 to make librtmp "
-            "happy.", m_name.c_str());
+            "happy.",
+            m_name.c_str());
         return true;
     }
     Log("[ERROR] rtmp[%s]: channel -- DecodeChunkHeader new stream fmt must be 0, actual is %d. "
-        "cid=%d", m_name.c_str(), h.format, static_cast<int>(h.chunkStream));
+        "cid=%d",
+        m_name.c_str(), h.format, static_cast<int>(h.chunkStream));
     return false;
 }
 
@@ -117,8 +119,7 @@ int CRtmpChunkReader::ReadChunk(const uint8_t* data, size_t count) {
     s.timeField = timeField;
     s.length = length;
     if (h.format < 2) s.type = static_cast<RtmpType>(p[6]);
-    if (h.format == 0)
-        s.streamId = p[7] | p[8] << 8 | p[9] << 16 | uint32_t{p[10]} << 24;
+    if (h.format == 0) s.streamId = p[7] | p[8] << 8 | p[9] << 16 | uint32_t{p[10]} << 24;
 
     if (fresh && s.payload.capacity() == 0) s.payload.swap(m_message.payload);
     if (fresh) s.payload.clear();

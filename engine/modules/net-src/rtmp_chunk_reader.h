@@ -47,7 +47,7 @@ private:
         uint32_t streamId = 0;
         uint32_t lastTimeMs = 0;  // of the last whole message
         bool unfinished = false;
-        uint32_t timeMs = 0;      // of the unfinished message
+        uint32_t timeMs = 0;  // of the unfinished message
         std::vector<uint8_t> payload;
     };
 

@@ -41,7 +41,8 @@ void CRtmpChunkWriter::Write(const CRtmpMessage& m, std::vector<uint8_t>& out) {
     const bool extended = time >= kExtendedTime;
     if (format != 0 && time > 500)
         Log(extended ? "[DEBUG] rtmp-channel: ext TS JUMP [%d]\n"
-                     : "[DEBUG] rtmp-channel: TS JUMP [%d]\n", static_cast<int>(time));
+                     : "[DEBUG] rtmp-channel: TS JUMP [%d]\n",
+            static_cast<int>(time));
 
     PutBasicHeader(out, format, m.chunkStream);
     if (format < 3) Put(out, std::min(time, kExtendedTime), 3);

@@ -13,8 +13,7 @@ constexpr int kIdleMs = 100;
 }  // namespace
 
 CRtmpClient::CRtmpClient(const char* name)
-    : m_name(name ? name : "---"),
-      m_channel(m_name, *this, [this](const uint8_t* data, int size) {
+    : m_name(name ? name : "---"), m_channel(m_name, *this, [this](const uint8_t* data, int size) {
           return m_tcp.Send({data, static_cast<size_t>(size)});
       }) {
     m_tcp.SetConnectDelegate([this] { OnConnected(); });
@@ -24,7 +23,9 @@ CRtmpClient::CRtmpClient(const char* name)
     m_tcp.SetIdleDelegate([this] { OnIdle(); });
 }
 
-CRtmpClient::~CRtmpClient() { Stop(); }
+CRtmpClient::~CRtmpClient() {
+    Stop();
+}
 
 int CRtmpClient::Begin(const char* url, const char* address, bool publish) {
     Stop();
@@ -93,15 +94,21 @@ void CRtmpClient::OnIdle() {
 RtmpError CRtmpClient::DisconnectReason() const {
     if (m_stopping) return RtmpError::None;
     switch (m_state) {
-        case RtmpState::None: return RtmpError::Connect;
-        case RtmpState::ServerConnected: return RtmpError::Handshake;
-        case RtmpState::HandshakeDone: return RtmpError::App;
-        case RtmpState::AppConnected: return RtmpError::CreateStream;
+        case RtmpState::None:
+            return RtmpError::Connect;
+        case RtmpState::ServerConnected:
+            return RtmpError::Handshake;
+        case RtmpState::HandshakeDone:
+            return RtmpError::App;
+        case RtmpState::AppConnected:
+            return RtmpError::CreateStream;
         case RtmpState::StreamCreated:
             return m_error != RtmpError::None ? m_error : RtmpError::ServerDisconnect;
         case RtmpState::Unpublished:
-        case RtmpState::Disconnected: return RtmpError::None;
-        default: return RtmpError::ServerDisconnect;
+        case RtmpState::Disconnected:
+            return RtmpError::None;
+        default:
+            return RtmpError::ServerDisconnect;
     }
 }
 
@@ -161,8 +168,10 @@ void CRtmpClient::OnCreateStreamResult(bool ok, int streamId) {
     Log("[INFO] rtmp[%s]: createStream Okay [%d]\n", m_name.c_str(), streamId);
     SetState(RtmpState::StreamCreated);
     m_streamId = streamId;
-    if (m_publish) SendPublish();
-    else SendPlay();
+    if (m_publish)
+        SendPublish();
+    else
+        SendPlay();
 }
 
 void CRtmpClient::OnStatus(std::string_view level, std::string_view code) {
@@ -176,7 +185,8 @@ void CRtmpClient::OnStatus(std::string_view level, std::string_view code) {
                                                 : RtmpState::PublishStarted);
     } else if (code == "NetStream.Publish.BadName" || code == "NetStream.Publish.Already") {
         Log("[WARNING] rtmp[%s]: onStatus with error [NetStream.Publish.BadName], disconnect from "
-            "server\n", name);
+            "server\n",
+            name);
         m_error = RtmpError::PublishRefused;
         Fail();
     } else if (code == "NetStream.Unpublish.Success") {

@@ -78,7 +78,9 @@ int CRtmpClient::SendMetaData(const RtmpMetaData& info, uint32_t timeMs) {
     if (!m_publish || !m_streaming) return -1;
     Log("[DEBUG] rtmp[%s]: channel -- SendMetaData(%d,%d,%d)\n", m_name.c_str(), info.width,
         info.height, m_streamId.load());
-    CRtmpMessage m{.type = RtmpType::Data, .chunkStream = kPublishStream, .timeMs = timeMs,
+    CRtmpMessage m{.type = RtmpType::Data,
+                   .chunkStream = kPublishStream,
+                   .timeMs = timeMs,
                    .streamId = static_cast<uint32_t>(m_streamId.load())};
     CAmf0Writer out(m.payload);
     out.String("@setDataFrame").String("onMetaData").BeginEcmaArray(14);
@@ -86,10 +88,18 @@ int CRtmpClient::SendMetaData(const RtmpMetaData& info, uint32_t timeMs) {
         const char* name;
         int value;
     } numbers[] = {
-        {"duration", 0}, {"fileSize", 0}, {"width", info.width}, {"height", info.height},
-        {"videocodecid", info.videoCodec}, {"videodatarate", info.videoBitrate / 1000},
-        {"framerate", info.frameRate}, {"audiocodecid", 10}, {"audiodatarate", 48},
-        {"audiosamplerate", 44100}, {"audiosamplesize", 16}, {"audiochannels", 1},
+        {"duration", 0},
+        {"fileSize", 0},
+        {"width", info.width},
+        {"height", info.height},
+        {"videocodecid", info.videoCodec},
+        {"videodatarate", info.videoBitrate / 1000},
+        {"framerate", info.frameRate},
+        {"audiocodecid", 10},
+        {"audiodatarate", 48},
+        {"audiosamplerate", 44100},
+        {"audiosamplesize", 16},
+        {"audiochannels", 1},
     };
     for (const auto& n : numbers) out.Name(n.name).Number(n.value);
     out.Name("stereo").Boolean(false).Name("encoder").String("Vumo RTMP 1.0.0").End();
@@ -98,7 +108,8 @@ int CRtmpClient::SendMetaData(const RtmpMetaData& info, uint32_t timeMs) {
 
 int CRtmpClient::SendVideo(std::span<const uint8_t> tag, uint32_t timeMs) {
     if (!m_publish || !m_streaming) return -1;
-    return m_channel.SendMessage({.type = RtmpType::Video, .chunkStream = kPublishStream,
+    return m_channel.SendMessage({.type = RtmpType::Video,
+                                  .chunkStream = kPublishStream,
                                   .timeMs = timeMs,
                                   .streamId = static_cast<uint32_t>(m_streamId.load()),
                                   .policy = RtmpHeaderPolicy::SameStream,
@@ -107,12 +118,14 @@ int CRtmpClient::SendVideo(std::span<const uint8_t> tag, uint32_t timeMs) {
 
 int CRtmpClient::SendAudio(std::span<const uint8_t> tag, uint32_t timeMs) {
     if (!m_publish || !m_streaming) return -1;
-    const auto policy = m_firstAudio.exchange(false) ? RtmpHeaderPolicy::Full
-                                                     : RtmpHeaderPolicy::SameStream;
-    return m_channel.SendMessage({.type = RtmpType::Audio, .chunkStream = kPlayStream,
+    const auto policy =
+        m_firstAudio.exchange(false) ? RtmpHeaderPolicy::Full : RtmpHeaderPolicy::SameStream;
+    return m_channel.SendMessage({.type = RtmpType::Audio,
+                                  .chunkStream = kPlayStream,
                                   .timeMs = timeMs,
                                   .streamId = static_cast<uint32_t>(m_streamId.load()),
-                                  .policy = policy, .payload = {tag.begin(), tag.end()}});
+                                  .policy = policy,
+                                  .payload = {tag.begin(), tag.end()}});
 }
 
 }  // namespace AVE

@@ -21,10 +21,10 @@ enum class RtmpType : uint8_t {
 // How much of the chunk header a sender may leave out, compared with the chunk stream's last
 // message. The message stream id is not compared: use Full where it changes.
 enum class RtmpHeaderPolicy : uint8_t {
-    Full = 0,       // always the whole header
-    SameStream = 1, // leave out what repeats
-    SameShape = 2,  // length and type are known to repeat
-    Repeat = 3,     // everything repeats, the time step too
+    Full = 0,        // always the whole header
+    SameStream = 1,  // leave out what repeats
+    SameShape = 2,   // length and type are known to repeat
+    Repeat = 3,      // everything repeats, the time step too
 };
 
 struct CRtmpMessage {

@@ -54,8 +54,10 @@ int CRtmpSrc::Stop() {
 
 int CRtmpSrc::ActivateStream(Medium medium, bool active, int /*layer*/) {
     if (!m_demuxer.SetActive(medium, active)) return 0;
-    if (medium == kAudio) Trace(active ? TraceEvent::kAudioActivated : TraceEvent::kAudioDeactivated);
-    else Trace(active ? TraceEvent::kVideoActivated : TraceEvent::kVideoDeactivated);
+    if (medium == kAudio)
+        Trace(active ? TraceEvent::kAudioActivated : TraceEvent::kAudioDeactivated);
+    else
+        Trace(active ? TraceEvent::kVideoActivated : TraceEvent::kVideoDeactivated);
     return 0;
 }
 
@@ -147,13 +149,20 @@ void CRtmpSrc::OnHttpFlvEvent(HttpFlvState state, HttpFlvError error) {
             if (state == HttpFlvState::Disconnected)
                 Log("[INFO] rtmp-src: http flv disconnected from server\n");
             break;
-        case HttpFlvError::Protocol: Log("[ERROR] rtmp-src: http flv protocol error\n"); break;
-        case HttpFlvError::Response: Log("[ERROR] rtmp-src: http flv response error\n"); break;
-        case HttpFlvError::FlvHeader: Log("[ERROR] rtmp-src: http flv flv header error\n"); break;
+        case HttpFlvError::Protocol:
+            Log("[ERROR] rtmp-src: http flv protocol error\n");
+            break;
+        case HttpFlvError::Response:
+            Log("[ERROR] rtmp-src: http flv response error\n");
+            break;
+        case HttpFlvError::FlvHeader:
+            Log("[ERROR] rtmp-src: http flv flv header error\n");
+            break;
         case HttpFlvError::ServerDisconnect:
             Log("[ERROR] rtmp-src: http flv server disconnect\n");
             break;
-        case HttpFlvError::Chunk: break;  // the decoder told what is wrong
+        case HttpFlvError::Chunk:
+            break;  // the decoder told what is wrong
     }
     if (state == HttpFlvState::Disconnected) EndPlay(static_cast<int>(error));
     if (state == HttpFlvState::Playing) BeginPlay(kSignalHttpFlv);

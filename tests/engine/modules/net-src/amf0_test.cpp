@@ -10,9 +10,19 @@ using Bytes = std::vector<uint8_t>;
 TEST(Amf0, ReadsWhatItWrites) {
     Bytes bytes;
     CAmf0Writer(bytes)
-        .String("_result").Number(2).Null()
-        .BeginObject().Name("code").String("ok").Name("n").Number(-1.5).End()
-        .BeginEcmaArray(1).Name("flag").Boolean(true).End()
+        .String("_result")
+        .Number(2)
+        .Null()
+        .BeginObject()
+        .Name("code")
+        .String("ok")
+        .Name("n")
+        .Number(-1.5)
+        .End()
+        .BeginEcmaArray(1)
+        .Name("flag")
+        .Boolean(true)
+        .End()
         .String(std::string(70000, 'x'));
 
     ByteSpan in(bytes);
@@ -34,7 +44,8 @@ TEST(Amf0, ReadsWhatItWrites) {
     EXPECT_TRUE(in.empty());
 
     // Cut anywhere, no walk reads beyond the end.
-    for (size_t size = 0; size < 80; ++size) Amf0SkipAll(Bytes(bytes.begin(), bytes.begin() + size));
+    for (size_t size = 0; size < 80; ++size)
+        Amf0SkipAll(Bytes(bytes.begin(), bytes.begin() + size));
 }
 
 TEST(Amf0, WalksOrRefusesEveryKind) {

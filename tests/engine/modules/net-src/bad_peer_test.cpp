@@ -63,8 +63,16 @@ public:
     }
     void Status(const char* level, const char* code) {
         CRtmpMessage m{.chunkStream = 5, .streamId = 1};
-        CAmf0Writer(m.payload).String("onStatus").Number(0).Null().BeginObject()
-            .Name("level").String(level).Name("code").String(code).End();
+        CAmf0Writer(m.payload)
+            .String("onStatus")
+            .Number(0)
+            .Null()
+            .BeginObject()
+            .Name("level")
+            .String(level)
+            .Name("code")
+            .String(code)
+            .End();
         Send(m);
     }
     void Connect() {
@@ -83,7 +91,10 @@ public:
         Status("status", "NetStream.Play.Start");
     }
     void Video(uint32_t timeMs) {
-        Send({.type = RtmpType::Video, .chunkStream = 6, .timeMs = timeMs, .streamId = 1,
+        Send({.type = RtmpType::Video,
+              .chunkStream = 6,
+              .timeMs = timeMs,
+              .streamId = 1,
               .payload = {0x27, 1, 0, 0, 0, 0, 0, 0, 1, 0x41}});
     }
 
@@ -138,58 +149,94 @@ TEST_F(BadPeer, RtmpPlaysEndOnceWithTheirReason) {
         size_t frames = 0;  // with the configuration frame
     } cases[] = {
         {"closes at once", [](RtmpPeer&) {}, 2},
-        {"speaks another version", [](RtmpPeer& p) { p.tcp.Send("\6"s); p.tcp.WaitForClose(); }, 2},
-        {"closes in the handshake", [](RtmpPeer& p) { p.tcp.Send("\3abc"s); p.tcp.Receive(1537); }, 2},
-        {"refuses the application", [](RtmpPeer& p) {
+        {"speaks another version",
+         [](RtmpPeer& p) {
+             p.tcp.Send("\6"s);
+             p.tcp.WaitForClose();
+         },
+         2},
+        {"closes in the handshake",
+         [](RtmpPeer& p) {
+             p.tcp.Send("\3abc"s);
+             p.tcp.Receive(1537);
+         },
+         2},
+        {"refuses the application",
+         [](RtmpPeer& p) {
              p.Handshake();
              p.Expect("connect");
              p.Answer("_error", 1);
              p.tcp.WaitForClose();
-         }, 3},
-        {"refuses the stream", [](RtmpPeer& p) {
+         },
+         3},
+        {"refuses the stream",
+         [](RtmpPeer& p) {
              p.Connect();
              p.Expect("createStream");
              p.Answer("_error", 2);
              p.tcp.WaitForClose();
-         }, 4},
-        {"has no such stream", [](RtmpPeer& p) {
+         },
+         4},
+        {"has no such stream",
+         [](RtmpPeer& p) {
              p.CreateStream();
              p.Status("error", "NetStream.Play.StreamNotFound");
              p.tcp.WaitForClose();
-         }, 6},
+         },
+         6},
         {"sends noise for a handshake", [&](RtmpPeer& p) { noise(p.tcp); }, 2},
-        {"sends noise for chunks", [&](RtmpPeer& p) { p.Handshake(); noise(p.tcp); }, 3},
-        {"closes while playing", [](RtmpPeer& p) { p.Play(); p.Video(0); }, 6, 2},
-        {"sets chunk size 0", [](RtmpPeer& p) {
+        {"sends noise for chunks",
+         [&](RtmpPeer& p) {
+             p.Handshake();
+             noise(p.tcp);
+         },
+         3},
+        {"closes while playing",
+         [](RtmpPeer& p) {
+             p.Play();
+             p.Video(0);
+         },
+         6, 2},
+        {"sets chunk size 0",
+         [](RtmpPeer& p) {
              p.Play();
              p.Send({.type = RtmpType::SetChunkSize, .chunkStream = 2, .payload = {0, 0, 0, 0}});
              p.tcp.WaitForClose();
-         }, 6},
-        {"sends a message of unknown type", [](RtmpPeer& p) {
+         },
+         6},
+        {"sends a message of unknown type",
+         [](RtmpPeer& p) {
              p.Play();
              p.Send({.type = RtmpType{99}, .chunkStream = 2});
              p.tcp.WaitForClose();
-         }, 6},
-        {"sends control messages without content", [](RtmpPeer& p) {
+         },
+         6},
+        {"sends control messages without content",
+         [](RtmpPeer& p) {
              p.Play();
              for (const int type : {1, 3, 4, 5, 6})
                  p.Send({.type = RtmpType(type), .chunkStream = 2, .payload = {0}});
              p.Video(0);
-         }, 6, 2},
-        {"nests values deeply", [](RtmpPeer& p) {
+         },
+         6, 2},
+        {"nests values deeply",
+         [](RtmpPeer& p) {
              p.Play();
              CRtmpMessage m{.type = RtmpType::Data, .chunkStream = 4};
              for (int i = 0; i < 1'000'000; ++i) m.payload.insert(m.payload.end(), {3, 0, 1, 'a'});
              p.Send(m);
              p.Video(0);
-         }, 6, 2},
-        {"changes a message's length half-way", [](RtmpPeer& p) {
+         },
+         6, 2},
+        {"changes a message's length half-way",
+         [](RtmpPeer& p) {
              p.Play();
              Bytes half{0x06, 0, 0, 0, 0, 0, 200, 9, 1, 0, 0, 0};
              half.resize(half.size() + 128, 0x17);
              p.tcp.Send(half);
              p.Video(0);
-         }, 6, 2},
+         },
+         6, 2},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -214,10 +261,10 @@ TEST_F(BadPeer, RtmpPlaysEndOnceWithTheirReason) {
 }
 
 TEST_F(BadPeer, HttpPlaysEndOnceWithTheirReason) {
-    const std::string ok = "HTTP/1.1 200 OK\r\n\r\n", chunked =
-        "HTTP/1.1 200 OK\r\ntransfer-encoding: chunked\r\n\r\n";
-    const std::string flv = "FLV\1\1\0\0\0\11"s +
-        "\0\0\0\0\11\0\0\12\0\0\0\0\0\0\0"s + "\x27\1\0\0\0\0\0\0\1\x41"s;
+    const std::string ok = "HTTP/1.1 200 OK\r\n\r\n",
+                      chunked = "HTTP/1.1 200 OK\r\ntransfer-encoding: chunked\r\n\r\n";
+    const std::string flv =
+        "FLV\1\1\0\0\0\11"s + "\0\0\0\0\11\0\0\12\0\0\0\0\0\0\0"s + "\x27\1\0\0\0\0\0\0\1\x41"s;
     const struct {
         const char* what;
         std::vector<std::string> parts;
@@ -267,7 +314,8 @@ TEST_F(BadPeer, SilenceLastsUntilTheUserStops) {
     test::ScriptedServer server([](test::Peer& tcp) { tcp.WaitForClose(); });
     for (const char* scheme : {"rtmp", "http"}) {
         test::Play play;
-        ASSERT_EQ(play.Open(scheme + "://127.0.0.1:"s + std::to_string(server.Port()) + "/live/s"), 0);
+        ASSERT_EQ(play.Open(scheme + "://127.0.0.1:"s + std::to_string(server.Port()) + "/live/s"),
+                  0);
         EXPECT_FALSE(play.WaitForEnd(std::chrono::milliseconds(50)));
         play.proxy.CloseSource();
         EXPECT_EQ(play.Ends(), std::vector{0}) << scheme;
@@ -285,9 +333,11 @@ TEST_F(BadPeer, PingsAndSignedAddressesAreAnsweredAsTheyCame) {
             name = p.Expect([](const CRtmpMessage& m) {
                 ByteSpan in(m.payload);
                 if (Amf0ReadString(in) != "play") return false;
-                return Amf0ReadNumber(in) && Amf0SkipValue(in) && Amf0ReadString(in) == "s?sign=a/b";
+                return Amf0ReadNumber(in) && Amf0SkipValue(in) &&
+                       Amf0ReadString(in) == "s?sign=a/b";
             });
-            p.Send({.type = RtmpType::UserControl, .chunkStream = 2,
+            p.Send({.type = RtmpType::UserControl,
+                    .chunkStream = 2,
                     .payload = {0, 6, 0, 0, 0x30, 0x39}});
             pong = p.Expect([](const CRtmpMessage& m) {
                 return m.type == RtmpType::UserControl &&

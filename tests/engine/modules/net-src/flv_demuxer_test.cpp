@@ -137,7 +137,8 @@ TEST_F(FlvDemuxer, MarksFramesOfSideInformation) {
 TEST_F(FlvDemuxer, DropsMalformedTags) {
     Header(7, kAvcRecord);
     const size_t before = sink.Frames().size();
-    for (const Bytes& tag : {Bytes{}, Bytes{0x17}, Bytes{0x17, 1, 0, 0}, Bytes{0x12, 1, 0, 0, 0, 1}})
+    for (const Bytes& tag :
+         {Bytes{}, Bytes{0x17}, Bytes{0x17, 1, 0, 0}, Bytes{0x12, 1, 0, 0, 0, 1}})
         Video(tag, 0);
     for (const Bytes& tag : {Bytes{}, Bytes{0xAF}, Bytes{0xAF, 2, 1}, Bytes{0xFF, 1, 1}})
         Audio(tag, 0);

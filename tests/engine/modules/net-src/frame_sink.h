@@ -32,7 +32,12 @@ public:
         pin.data = [this, video](AVE::MediaFrame& f) {
             const auto bytes = f.Payload();
             std::lock_guard lock(m_mutex);
-            m_frames.push_back({video, f.dts, f.pts, f.flags, f.sequence, f.format.codec,
+            m_frames.push_back({video,
+                                f.dts,
+                                f.pts,
+                                f.flags,
+                                f.sequence,
+                                f.format.codec,
                                 {bytes.begin(), bytes.end()}});
             if (m_order) m_events += video ? "v " : "a ";
             m_changed.notify_all();
@@ -47,7 +52,8 @@ public:
         pin.command = [this, video](const AVE::ModuleCommand& c) {
             std::lock_guard lock(m_mutex);
             Event(video, c.code == AVE::ModuleCommand::kBeginOfStream ? "begin"
-                         : c.code == AVE::ModuleCommand::kEndOfStream ? "end" : "?");
+                         : c.code == AVE::ModuleCommand::kEndOfStream ? "end"
+                                                                      : "?");
             return 0;
         };
         return pin;

@@ -52,9 +52,11 @@ TEST(HttpResponse, ReadsTheHeader) {
 TEST(HttpFlvRequest, CarriesTheWholeAddressAndNothingElse) {
     const std::string longQuery = "token=" + std::string(5000, 'a') + "/b";
     const std::string request = MakeHttpFlvRequest(CStreamUrl("http://h/live/s.flv?" + longQuery));
-    EXPECT_TRUE(request.starts_with("GET /live/s.flv?" + longQuery + " HTTP/1.1\r\nHost: h:80\r\n"));
+    EXPECT_TRUE(
+        request.starts_with("GET /live/s.flv?" + longQuery + " HTTP/1.1\r\nHost: h:80\r\n"));
     EXPECT_TRUE(request.ends_with("\r\n\r\n"));
-    for (const char* bad : {"http://h/a/s?x=1 HTTP/1.1\r\nX: y", "http://h/a/s b", "http://h\n/a/s"})
+    for (const char* bad :
+         {"http://h/a/s?x=1 HTTP/1.1\r\nX: y", "http://h/a/s b", "http://h\n/a/s"})
         EXPECT_EQ(MakeHttpFlvRequest(CStreamUrl(bad)), "") << bad;
 }
 

@@ -36,8 +36,9 @@ void ExpectWhole(const test::Play& play, const std::string& file) {
         const auto w = OfKind(want, video), g = OfKind(got, video);
         EXPECT_EQ(g.size(), w.size());
         const size_t same = std::mismatch(w.begin(), w.end(), g.begin(), g.end()).first - w.begin();
-        EXPECT_EQ(same, w.size()) << "first difference at dts " << w[std::min(same, w.size() - 1)].dtsMs
-                                  << ", got " << (same < g.size() ? g[same].dtsMs : -1);
+        EXPECT_EQ(same, w.size()) << "first difference at dts "
+                                  << w[std::min(same, w.size() - 1)].dtsMs << ", got "
+                                  << (same < g.size() ? g[same].dtsMs : -1);
     }
 }
 
@@ -131,9 +132,14 @@ TEST_F(Pull, PublishedStreamArrivesWhole) {
     EXPECT_EQ(publisher.SendMetaData({.width = 320, .height = 180}, 0), 0);
     std::ifstream in(clip, std::ios::binary);
     std::vector<uint8_t> flv{std::istreambuf_iterator<char>(in), {}};
-    CFlvParser([&](uint8_t* d, int n, uint32_t t) { publisher.SendAudio({d, size_t(n)}, t); },
-               [&](uint8_t* d, int n, uint32_t t) { publisher.SendVideo({d, size_t(n)}, t); },
-               [](CFlvParser::Event) {})
+    CFlvParser(
+        [&](uint8_t* d, int n, uint32_t t) {
+            publisher.SendAudio({d, size_t(n)}, t);
+        },
+        [&](uint8_t* d, int n, uint32_t t) {
+            publisher.SendVideo({d, size_t(n)}, t);
+        },
+        [](CFlvParser::Event) {})
         .Parse(flv.data(), static_cast<int>(flv.size()));
     play.sink.WaitForFrames(test::ProbePackets(clip).size() + 1);
     ExpectWhole(play, clip);
@@ -175,8 +181,9 @@ TEST_F(Pull, HttpFlvTimeGoesOnBeyondItsField) {
     const auto byte = [&](size_t at) -> uint32_t { return static_cast<uint8_t>(flv[at]); };
     for (size_t tag = 13; tag + 11 < flv.size();) {
         const uint32_t size = byte(tag + 1) << 16 | byte(tag + 2) << 8 | byte(tag + 3);
-        const uint32_t time = (byte(tag + 7) << 24 | byte(tag + 4) << 16 | byte(tag + 5) << 8 |
-                               byte(tag + 6)) + static_cast<uint32_t>(start);
+        const uint32_t time =
+            (byte(tag + 7) << 24 | byte(tag + 4) << 16 | byte(tag + 5) << 8 | byte(tag + 6)) +
+            static_cast<uint32_t>(start);
         for (int i = 0; i < 3; ++i) flv[tag + 4 + i] = static_cast<char>(time >> (16 - 8 * i));
         flv[tag + 7] = static_cast<char>(time >> 24);
         tag += 11 + size + 4;

@@ -40,8 +40,11 @@ struct Reading {
 
 TEST(RtmpChunk, HeadersLeaveOutWhatRepeats) {
     CRtmpChunkWriter writer;
-    CRtmpMessage m{.type = RtmpType::Audio, .chunkStream = 4, .timeMs = 0,
-                   .policy = RtmpHeaderPolicy::SameStream, .payload = {9}};
+    CRtmpMessage m{.type = RtmpType::Audio,
+                   .chunkStream = 4,
+                   .timeMs = 0,
+                   .policy = RtmpHeaderPolicy::SameStream,
+                   .payload = {9}};
     EXPECT_EQ(Write(writer, m), (Bytes{0x44, 0, 0, 0, 0, 0, 1, 8, 9}));
     m.timeMs = 40;
     EXPECT_EQ(Write(writer, m), (Bytes{0x84, 0, 0, 40, 9}));
@@ -68,12 +71,13 @@ TEST(RtmpChunk, MessagesSurviveChunking) {
     std::minstd_rand random(1);
     const uint32_t streams[] = {3, 63, 64, 319, 320, 65599};
     for (int i = 0; i < 200; ++i) {
-        CRtmpMessage m{.type = RtmpType::Video, .chunkStream = streams[i % 6],
-                       .timeMs = i < 100 ? i * 7u : 0x1000000u + i * 7u,
-                       .streamId = 1,
-                       .policy = i < 6 || i == 100 ? RtmpHeaderPolicy::Full
-                                                   : RtmpHeaderPolicy::SameStream,
-                       .payload = Bytes(random() % 700, static_cast<uint8_t>(i))};
+        CRtmpMessage m{
+            .type = RtmpType::Video,
+            .chunkStream = streams[i % 6],
+            .timeMs = i < 100 ? i * 7u : 0x1000000u + i * 7u,
+            .streamId = 1,
+            .policy = i < 6 || i == 100 ? RtmpHeaderPolicy::Full : RtmpHeaderPolicy::SameStream,
+            .payload = Bytes(random() % 700, static_cast<uint8_t>(i))};
         // Large steps are understood as times, so they go with a whole header.
         if (i >= 100 && i < 106) m.policy = RtmpHeaderPolicy::Full;
         sent.push_back(m);
@@ -102,18 +106,32 @@ TEST(RtmpChunk, UnderstandsPeersThatBendTheRules) {
         std::vector<uint32_t> times;
         size_t lastSize;
     } cases[] = {
-        {"control stream beginning with a short header", {0x42, 0, 0, 0, 0, 0, 1, 8, 5}, true, {0}, 1},
+        {"control stream beginning with a short header",
+         {0x42, 0, 0, 0, 0, 0, 1, 8, 5},
+         true,
+         {0},
+         1},
         {"another stream doing so", {0x43, 0, 0, 0, 0, 0, 1, 8, 5}, false, {}, 0},
-        {"message beginning with the shortest header", {0x03, 0, 0, 10, 0, 0, 1, 8, 1, 0, 0, 0, 7,
-                                                        0xC3, 7}, true, {10, 20}, 1},
-        {"extended time is a time, not a step", {0x03, 0, 0, 10, 0, 0, 1, 8, 1, 0, 0, 0, 7,
-                                                 0x83, 255, 255, 255, 1, 0, 0, 5, 7},
-         true, {10, 0x01000005}, 1},
-        {"unless it is a small step back", {0x03, 0, 0, 10, 0, 0, 1, 8, 1, 0, 0, 0, 7,
-                                            0x83, 255, 255, 255, 255, 255, 255, 254, 7},
-         true, {10, 8}, 1},
-        {"its top bit is dropped", {0x03, 255, 255, 255, 0, 0, 1, 8, 1, 0, 0, 0, 0x80, 0, 0, 5, 7},
-         true, {5}, 1},
+        {"message beginning with the shortest header",
+         {0x03, 0, 0, 10, 0, 0, 1, 8, 1, 0, 0, 0, 7, 0xC3, 7},
+         true,
+         {10, 20},
+         1},
+        {"extended time is a time, not a step",
+         {0x03, 0, 0, 10, 0, 0, 1, 8, 1, 0, 0, 0, 7, 0x83, 255, 255, 255, 1, 0, 0, 5, 7},
+         true,
+         {10, 0x01000005},
+         1},
+        {"unless it is a small step back",
+         {0x03, 0, 0, 10, 0, 0, 1, 8, 1, 0, 0, 0, 7, 0x83, 255, 255, 255, 255, 255, 255, 254, 7},
+         true,
+         {10, 8},
+         1},
+        {"its top bit is dropped",
+         {0x03, 255, 255, 255, 0, 0, 1, 8, 1, 0, 0, 0, 0x80, 0, 0, 5, 7},
+         true,
+         {5},
+         1},
         {"empty message", {0x03, 0, 0, 10, 0, 0, 0, 8, 1, 0, 0, 0}, true, {10}, 0},
     };
     for (const auto& c : cases) {
@@ -139,8 +157,9 @@ TEST(RtmpChunk, LengthChangedHalfWayBeginsANewMessage) {
         Reading in;
         Bytes wire{0x03, 0, 0, 0, 0, 0, 200, 8, 1, 0, 0, 0};
         wire.resize(wire.size() + 128, 0xAA);
-        const Bytes header{0x03, 0, 0, 0, 0, static_cast<uint8_t>(newLength >> 8),
-                           static_cast<uint8_t>(newLength), 8, 1, 0, 0, 0};
+        const Bytes header{
+            0x03, 0, 0, 0, 0, static_cast<uint8_t>(newLength >> 8), static_cast<uint8_t>(newLength),
+            8,    1, 0, 0, 0};
         wire.insert(wire.end(), header.begin(), header.end());
         for (int left = newLength; left > 0; left -= 128) {
             if (left != newLength) wire.push_back(0xC3);
