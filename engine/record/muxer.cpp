@@ -209,7 +209,6 @@ int CMuxer::PushVideoFrame(const MediaFrame& frame) {
     const int64_t ts =
         m_videoRepair->Repair(frame.dts, sideInfo, m_audioFrameMs, m_clock, MonotonicMs());
     if (sideInfo) {
-        if (m_clock.waitsForVideo && !(frame.flags & kFrameKey)) return 0;
         const int64_t begin = m_clock.firstTs;
         if (begin != RecordClock::kUnset)
             m_sideInfoMs = uint32_t(std::max<int64_t>(ts - begin, 0) / 10000);

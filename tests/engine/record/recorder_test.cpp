@@ -1,0 +1,165 @@
+#include "engine/record/recorder.h"
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <thread>
+
+#include "engine/framework/engine_config.h"
+#include "engine/record/clip.h"
+
+namespace AVE {
+namespace {
+
+using test::Clip;
+using test::CountFrames;
+using test::DecodeErrors;
+using test::EncodeClip;
+using test::TempDir;
+
+// A recorder behind its pins.
+struct Fixture {
+    Fixture() {
+        recorder.SetIndex(3);
+        recorder.onBegin = [this](const std::string& path) { begun.push_back(path); };
+        recorder.onEnd = [this](const std::string& path, int code) { ended.emplace_back(path, code); };
+        audio = recorder.GetInputPin(0);
+        video = recorder.GetInputPin(1);
+    }
+    void Start(const std::string& path, int streams = kStreamBoth) {
+        recorder.StartRecord(path.c_str(), {.streams = streams});
+        while (!recorder.Muxer().IsRecording()) std::this_thread::yield();
+    }
+    void Push(const Clip& clip) {
+        for (const Clip::Frame& f : clip.frames) Push(f);
+    }
+    void Push(const Clip::Frame& f) {
+        std::vector<uint8_t> data = f.data;
+        MediaFrame frame;
+        frame.dts = f.dts;
+        frame.pts = f.pts;
+        frame.flags = f.isKey && f.isVideo ? uint32_t{kFrameKey} : 0;
+        frame.planes[0] = {data.data(), int(data.size()), 0};
+        (f.isVideo ? video : audio).Send(frame);
+    }
+    // A message of 4 letters, as an SEI unit behind 4 free bytes.
+    void PushSideInfo(const char* text) {
+        std::vector<uint8_t> data{0, 0, 0, 0, 0x06, 245, 4};
+        data.insert(data.end(), text, text + 4);
+        data.push_back(0x80);
+        MediaFrame frame;
+        frame.format.codec = kCodecH264;
+        frame.planes[0] = {data.data(), int(data.size()), 0};
+        recorder.PushSideInfo(frame);
+    }
+
+    std::vector<std::string> begun;
+    std::vector<std::pair<std::string, int>> ended;
+    CRecorder recorder;
+    ModulePin audio, video;
+};
+
+bool HoldsSideInfo(const std::string& path, const std::string& text) {
+    return test::ReadFile(path).find("\x06\xF5\x04" + text + "\x80") != std::string::npos;
+}
+
+TEST(Recorder, RecordsOneAfterTheOther) {
+    const TempDir dir;
+    const Clip& clip = EncodeClip();
+    Fixture f;
+    f.video.Send(clip.video);
+    f.audio.Send(clip.audio);
+    for (const char* name : {"a.flv", "b.flv"}) {
+        const std::string path = dir.File(name);
+        f.Start(path);
+        f.Push(clip);
+        f.recorder.StopRecord();
+        f.recorder.StopRecord();
+        EXPECT_EQ(f.begun.back(), path);
+        EXPECT_EQ(f.ended.back(), std::pair(path, 0));
+        EXPECT_EQ(DecodeErrors(path), "");
+        EXPECT_EQ(CountFrames(path, "v"), 100);
+    }
+    EXPECT_EQ(f.ended.size(), 2u);
+}
+
+TEST(Recorder, PutsSideInformationIntoTheVideo) {
+    const TempDir dir;
+    const Clip& clip = EncodeClip();
+    Fixture f;
+    f.video.Send(clip.video);
+    f.audio.Send(clip.audio);
+    f.Start(dir.File("a.flv"));
+    f.Push(clip);
+    f.PushSideInfo("WXYZ");
+    f.Push(clip.MovedBy(40000000));
+    f.recorder.StopRecord();
+    EXPECT_TRUE(HoldsSideInfo(dir.File("a.flv"), "WXYZ"));
+    EXPECT_EQ(DecodeErrors(dir.File("a.flv")), "");
+    EXPECT_EQ(CountFrames(dir.File("a.flv"), "v"), 200);
+}
+
+TEST(Recorder, CarriesSideInformationWithoutVideo) {
+    const TempDir dir;
+    const Clip clip = EncodeClip().Only(false);
+    Fixture f;
+    f.audio.Send(clip.audio);
+    f.Start(dir.File("a.flv"));
+    f.PushSideInfo("WXYZ");
+    f.Push(clip);
+    f.recorder.StopRecord();
+    EXPECT_TRUE(HoldsSideInfo(dir.File("a.flv"), "WXYZ"));
+    EXPECT_EQ(CountFrames(dir.File("a.flv"), "a"), clip.Count(false));
+}
+
+TEST(Recorder, LeavesOutMutedAudioOnRequest) {
+    const TempDir dir;
+    const Clip clip = EncodeClip().Only(false);
+    GetEngineConfig().SetConfig("record_drop_mute_audio=true");
+    Fixture f;
+    f.audio.Send(clip.audio);
+    f.Start(dir.File("a.flv"), kStreamAudio);
+    for (size_t i = 0; i < clip.frames.size(); ++i) {
+        if (i == 40) f.audio.SendCommand(ModuleCommand::kMicrophoneOff);
+        if (i == 80) f.audio.SendCommand(ModuleCommand::kMicrophoneOn);
+        f.Push(clip.frames[i]);
+    }
+    f.recorder.StopRecord();
+    GetEngineConfig().SetConfig("record_drop_mute_audio=false");
+    EXPECT_EQ(CountFrames(dir.File("a.flv"), "a"), clip.Count(false) - 40);
+}
+
+// Producers don't wait for a record to start or end.
+TEST(Recorder, StartsAndStopsWhileFramesCome) {
+    const TempDir dir;
+    const Clip &clip = EncodeClip(), videoOnly = clip.Only(true), audioOnly = clip.Only(false);
+    Fixture f;
+    std::atomic<bool> done{false};
+    const auto produce = [&](const Clip& part, const ModulePin& pin, const MediaFormat& format) {
+        for (int64_t i = 0; !done; ++i) {
+            pin.Send(format);
+            for (const auto& frame : part.MovedBy(i * 40000000).frames) {
+                f.Push(frame);
+                if (done) break;
+                std::this_thread::sleep_for(std::chrono::microseconds(50));
+            }
+        }
+    };
+    std::thread video([&] { produce(videoOnly, f.video, clip.video); });
+    std::thread audio([&] { produce(audioOnly, f.audio, clip.audio); });
+    for (int i = 0; i < 20; ++i) {
+        f.recorder.StartRecord(dir.File("a.flv").c_str(), {});
+        std::this_thread::sleep_for(std::chrono::milliseconds(15));
+        f.recorder.Muxer().GetStatus();
+        if (i % 3 == 0) f.recorder.StartRecord(dir.File("b.mp4").c_str(), {.container = MuxType::Mp4});
+        f.recorder.StopRecord();
+    }
+    done = true;
+    video.join();
+    audio.join();
+    EXPECT_EQ(f.ended.size(), 20u);
+    EXPECT_EQ(DecodeErrors(dir.File("a.flv")), "");
+}
+
+}  // namespace
+}  // namespace AVE
