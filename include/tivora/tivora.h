@@ -1,0 +1,262 @@
+// The library's top-level interface, and the one header to include: log a user into a room, learn
+// its streams, play and record them.
+//
+// Usual order: SetCallback, SetUser, InitSDK, LoginRoom; StartRecordSingleStream for each stream
+// that OnStreamUpdate names; LogoutRoom, UnInitSDK.
+//
+// Any thread may call, also from inside callbacks. Arguments are copied. The work runs on one task
+// thread in the order of the calls: true says that a request was accepted, its outcome comes by the
+// callbacks of tivora/tivora_callbacks.h. A null stream ID, room ID or path is refused with false;
+// the log tells why. Functions that "wait" return when the task thread has done their work.
+#pragma once
+
+#include "tivora/av_callbacks.h"
+#include "tivora/av_control_types.h"
+#include "tivora/export.h"
+#include "tivora/stream_extra_info.h"
+#include "tivora/tivora_callbacks.h"
+#include "tivora/tivora_types.h"
+
+namespace VUMO::TIVORA {
+
+using VUMO::AV::AudioDeviceType;
+using VUMO::AV::DeviceInfo;
+using VUMO::AV::PublishChannelIndex;
+using VUMO::AV::VumoAVAPIAudioDeviceMode;
+using VUMO::AV::VumoAVAPILatencyMode;
+using VUMO::AV::VumoCapturePipelineScaleMode;
+using VUMO::AV::VumoVideoCodecAvc;
+using VUMO::AV::VumoVideoViewMode;
+using VUMO::ROOM::VumoMessageCategory;
+using VUMO::ROOM::VumoMessagePriority;
+using VUMO::ROOM::VumoMessageType;
+using VUMO::ROOM::VumoRelayType;
+using VUMO::ROOM::VumoUser;
+
+// --- Set-up ---
+
+// `sign` is the signature that the service issued for the application. Always true: the outcome
+// comes by OnInitSDK. Ignored while the SDK is initialised.
+TIVORA_API bool InitSDK(unsigned int appID, unsigned char* sign, int signSize);
+TIVORA_API bool InitSDK(unsigned int appID);
+// Ends all records, leaves the room and waits. No callback comes afterwards, except from inside a
+// callback: then the rest ends behind it.
+TIVORA_API bool UnInitSDK();
+// For the next login. False, and the former user stays, for a user ID with a blank or of more than
+// 63 bytes, or a name of more than 255. Without a user, LoginRoom makes one up.
+TIVORA_API bool SetUser(const char* userID, const char* userName);
+TIVORA_API const char* GetUserID();  // null: none yet. Stays valid.
+
+// Three log files take turns in the folder, each up to `size` bytes (at least 5 MiB).
+TIVORA_API bool SetLogDir(const char* folder);
+TIVORA_API bool SetLogDirAndSize(const char* folder, unsigned long long size);
+TIVORA_API void SetVerbose(bool verbose);  // tells the developer on the console
+TIVORA_API bool UploadLog();
+TIVORA_API const char* GetSDKVersion();
+TIVORA_API const char* GetSDKVersion2();  // the media engine's
+
+// "key=value". Before InitSDK, "init_domain_name=host:port" names another service.
+TIVORA_API void SetConfig(const char* config);
+TIVORA_API void SetMuxerCacheSize(int size);
+TIVORA_API void SetUseTestEnv(bool test);
+TIVORA_API void SetUseAlphaEnv(bool alpha);
+TIVORA_API bool SetBusinessType(int type);  // 2: real-time service. For the next InitSDK.
+TIVORA_API bool SetUseChatRoom(bool use);   // for the next InitSDK
+TIVORA_API void SetPlatformInfo(const char* info);
+TIVORA_API bool InitPlatform(void* jvm, void* context);
+TIVORA_API bool SetNetType(int type);  // false: the library sees the network itself
+
+// --- Callbacks. Null takes one back. These wait, also for a call of the former callback that still
+// runs on another thread: afterwards it may be destroyed. ---
+
+TIVORA_API bool SetCallback(ICallback* callback);
+TIVORA_API bool SetLivePlayerCallback(ILivePlayerCallback* callback);
+TIVORA_API bool SetLivePublisherCallback(ILivePublisherCallback* callback);
+TIVORA_API bool SetIMCallback(IIMCallback* callback);
+TIVORA_API bool SetRelayCallback(IRelayCallback* callback);
+TIVORA_API bool SetExternalRenderCallback(IVumoVideoRenderCallback* callback);
+TIVORA_API bool SetChatRoomCallback(IChatRoomCallback* callback);  // false without SetUseChatRoom
+TIVORA_API bool SetAVEngineCallback(IAVEngineCallback* callback);
+TIVORA_API bool SetMediaSideCallback(IMediaSideCallback* callback);
+TIVORA_API bool SetReliableMessageCallback(IReliableMessageCallback* callback);
+// These take the place of the library's own receiver, which InitSDK sets: OnRecordEvent and
+// OnPlayAudioData no longer come.
+TIVORA_API void SetLiveEventCallback(VUMO::AV::IVumoLiveEventCallback* callback);
+TIVORA_API bool SetAudioRecordCallback(VUMO::AV::IVumoAudioRecordCallback* callback);
+TIVORA_API void SetDeviceStateCallback(VUMO::AV::IVumoDeviceStateCallback* callback);
+
+// --- Room ---
+
+// May a login create the room, and does OnUserUpdate report who comes and goes. Needs InitSDK.
+TIVORA_API void SetRoomConfig(bool audienceCreateRoom, bool userStateUpdate);
+TIVORA_API void SetCustomToken(const char* token);
+TIVORA_API bool LoginRoom(const char* roomID);
+// Ends all records and plays.
+TIVORA_API bool LogoutRoom();
+
+// --- Records ---
+
+TIVORA_API int GetMaxRecordCount();
+// Plays the stream if need be and records it. Missing folders are made. The path's extension
+// chooses the container: flv, mp4, mkv, ts, m3u8, mp3, aac. `fragmentSeconds` is the length of a
+// segment, where the container has any. `config` may be null.
+TIVORA_API bool StartRecordSingleStream(const char* streamID, const char* path,
+                                        MuxerStreamType type, int fragmentSeconds,
+                                        VumoRecordSingleStreamConfig* config);
+TIVORA_API bool StopRecordSingleStream(const char* streamID);
+// Waits. False, and `status` stays as it is, when the stream has no record. Null: the mixed record.
+TIVORA_API bool GetRecordStatus(const char* streamID, VumoRecordStatus& status);
+// Waits. The time in the record of the last data that came beside the media, in ms.
+TIVORA_API unsigned int GetRecordLastMediaSideTime(const char* streamID);
+TIVORA_API void SetMuxerOutType(MuxerOutType type);  // for records started afterwards
+TIVORA_API void EnableSingleAndMixRecordMode(bool enable);
+
+// Mixed records.
+TIVORA_API bool StartRecordMixStream(VumoMixStreamRecordConfig* config);
+TIVORA_API bool UpdateInputStreamConfig(VumoStreamConfig* inputs, int count);
+TIVORA_API bool UpdateImageWaterMarkConfig(VumoImageWaterMarkConfig* config);
+TIVORA_API bool StopRecordMixStream();
+TIVORA_API bool PauseRecordMixStream();
+TIVORA_API bool ResumeRecordMixStream();
+TIVORA_API bool SetFontFile(const char* path);
+
+// --- Plays ---
+
+// Views are accepted and ignored: a server shows nothing.
+TIVORA_API bool StartPlayingStream(const char* streamID, void* view, const char* params);
+// Empties `info`, which may be null.
+TIVORA_API bool StartPlayingStream2(const char* streamID, void* view,
+                                    VumoStreamExtraPlayInfo* info);
+TIVORA_API bool StopPlayingStream(const char* streamID);
+TIVORA_API bool UpdatePlayView(void* view, const char* streamID);
+TIVORA_API bool SetPlayVolume(int volume, const char* streamID);  // null or empty: all streams
+TIVORA_API float GetSoundLevel(const char* streamID);             // 0
+TIVORA_API bool SetViewMode(VumoVideoViewMode mode, const char* streamID);
+TIVORA_API bool SetViewRotation(int rotation, const char* streamID);
+TIVORA_API bool ActivateAudioPlayStream(const char* streamID, bool active);
+TIVORA_API bool ActivateVideoPlayStream(const char* streamID, bool active,
+                                        VUMO::AV::VideoStreamLayer layer);
+TIVORA_API void EnableExternalRender(bool enable);
+TIVORA_API void EnableExternalAudioData(bool enable, int sampleRate, int channels);
+TIVORA_API bool TakeSnapshot(const char* streamID);
+TIVORA_API bool TakeStreamSnapshot(const char* streamID, const char* path);
+TIVORA_API bool SetPlayQualityMonitorCycle(unsigned int cycleMs);     // 500 to 60000 take effect
+TIVORA_API bool SetPublishQualityMonitorCycle(unsigned int cycleMs);  // 500 to 60000, else false
+
+// The stream IDs under which published pictures come back.
+TIVORA_API extern const char* const kVumoVideoDataMainPublishingStream;  // ""
+TIVORA_API extern const char* const kVumoVideoDataAuxPublishingStream;   // " "
+
+// --- Room messages. An int result is the number that the answer carries, -1 when refused. ---
+
+TIVORA_API int SendRoomMessage(VumoMessageType type, VumoMessageCategory category,
+                               VumoMessagePriority priority, const char* content);
+TIVORA_API int SendRoomMessageEx(VumoMessageType type, VumoMessageCategory category,
+                                 const char* content);
+TIVORA_API bool GetRoomMessage(VumoMessagePriority priority, bool ascending, int messageID,
+                               int count);
+TIVORA_API int CreateConversation(const char* name, VumoUser* members, unsigned int count);
+TIVORA_API bool GetConversationInfo(const char* conversationID);
+TIVORA_API int SendConversationMessage(const char* conversationID, VumoMessageType type,
+                                       const char* content);
+TIVORA_API int SendBigRoomMessage(VumoMessageType type, VumoMessageCategory category,
+                                  const char* content);
+TIVORA_API int SendReliableMessage(const char* type, const char* data);
+TIVORA_API int GetReliableMessage(const char* type, unsigned int localSeq);
+TIVORA_API int Relay(VumoRelayType type, const char* data);
+TIVORA_API int SendCustomCommand(VumoUser* members, unsigned int count, const char* content);
+
+// --- Chat room ---
+
+TIVORA_API bool LoginChatRoom();   // true, without effect
+TIVORA_API bool LogoutChatRoom();  // true, without effect
+TIVORA_API int SendBroadMessage(VumoMessageType type, VumoMessageCategory category,
+                                VumoMessagePriority priority, const char* content);
+TIVORA_API int CreateGroupChat(const char* name, VumoUser* members, unsigned int count);
+TIVORA_API bool GetGroupChatInfo(const char* groupID);
+TIVORA_API int SendGroupChatMessage(const char* groupID, VumoMessageType type, const char* content);
+TIVORA_API int RequestVideoTalk(VumoUser* members, unsigned int count, const char* content);
+TIVORA_API bool CancelVideoTalk(int requestSeq);
+TIVORA_API bool RespondVideoTalk(int respondSeq, bool accept);
+
+// --- Publishing and join-live ---
+
+TIVORA_API bool SetPreviewView(void* view, PublishChannelIndex index);
+TIVORA_API bool StartPreview(PublishChannelIndex index);
+TIVORA_API bool StopPreview(PublishChannelIndex index);
+TIVORA_API bool SetPublishStreamExtraInfo(const char* info, PublishChannelIndex index);
+TIVORA_API void SetCustomPublishTarget(const char* url, PublishChannelIndex index);
+TIVORA_API bool StartPublishing(const char* title, const char* streamID, int flag,
+                                const char* params);
+TIVORA_API bool StartPublishing2(const char* title, const char* streamID, int flag,
+                                 const char* params, PublishChannelIndex index);
+TIVORA_API bool StopPublishing(int flag, const char* msg, PublishChannelIndex index);
+TIVORA_API bool SetMixStreamConfig(const char* mixStreamID, int width, int height);
+TIVORA_API bool UpdateMixInputStreams(VUMO::AV::VumoMixStreamConfig* inputs, int count);
+TIVORA_API bool SetVideoCodecId(VumoVideoCodecAvc id, PublishChannelIndex index);
+TIVORA_API int RequestJoinLive();
+TIVORA_API bool RespondJoinLiveReq(int seq, int result);
+TIVORA_API int InviteJoinLive(const char* userID);
+TIVORA_API bool RespondInviteJoinLiveReq(int seq, int result);
+TIVORA_API int EndJoinLive(const char* userID);
+
+// --- Settings of publishing and devices. A server has no devices: most of these only answer. ---
+
+TIVORA_API bool EnableSpeaker(bool enable);
+TIVORA_API bool setBuiltInSpeakerOn(bool on);
+TIVORA_API bool EnableAudioRecord(bool enable, int sampleRate);
+TIVORA_API bool EnableSelectedAudioRecord(unsigned int mask, int sampleRate, int channels);
+TIVORA_API bool SetVideoBitrate(int bitrate, PublishChannelIndex index);
+TIVORA_API bool SetVideoFPS(int fps, PublishChannelIndex index);
+TIVORA_API bool SetVideoEncodeResolution(int width, int height, PublishChannelIndex index);
+TIVORA_API bool SetVideoCaptureResolution(int width, int height, PublishChannelIndex index);
+TIVORA_API bool SetPreviewViewMode(VumoVideoViewMode mode, PublishChannelIndex index);
+TIVORA_API bool SetPreviewRotation(int rotation, PublishChannelIndex index);
+TIVORA_API bool EnableMic(bool enable);
+TIVORA_API bool EnableAEC(bool enable);
+TIVORA_API bool SetAudioBitrate(int bitrate);
+TIVORA_API bool EnableAGC(bool enable);
+TIVORA_API bool EnableCamera(bool enable, PublishChannelIndex index);
+TIVORA_API bool TakeSnapshotPreview(PublishChannelIndex index);
+TIVORA_API bool EnableLoopback(bool enable);
+TIVORA_API void SetLoopbackVolume(int volume);
+TIVORA_API void SetCaptureVolume(int volume);
+TIVORA_API bool MuteAux(bool mute);
+TIVORA_API void SetWaterMarkImagePath(const char* path, PublishChannelIndex index);
+TIVORA_API void SetPublishWaterMarkRect(int left, int top, int right, int bottom,
+                                        PublishChannelIndex index);
+TIVORA_API void SetPreviewWaterMarkRect(int left, int top, int right, int bottom,
+                                        PublishChannelIndex index);
+TIVORA_API void SetVideoEncoderRateControlConfig(int strategy, int crf, PublishChannelIndex index);
+TIVORA_API void SetMediaSideFlags(bool start, bool onlyAudioPublish, PublishChannelIndex index);
+TIVORA_API void SendMediaSideInfo(const unsigned char* data, int length, bool packed,
+                                  PublishChannelIndex index);
+TIVORA_API void EnableCheckPoc(bool enable);
+TIVORA_API void SetCapturePipelineScaleMode(VumoCapturePipelineScaleMode mode);
+TIVORA_API void SetLatencyMode(VumoAVAPILatencyMode mode);
+TIVORA_API void SetAudioChannelCount(int count);
+TIVORA_API void SetAuxVolume(int volume);
+TIVORA_API void EnableDTX(bool enable);
+TIVORA_API void EnableTrafficControl(int properties, bool enable);
+TIVORA_API bool EnableNoiseSuppress(bool enable);
+TIVORA_API bool EnablePreviewMirror(bool enable, PublishChannelIndex index);
+TIVORA_API void SetAudioDeviceMode(VumoAVAPIAudioDeviceMode mode);
+TIVORA_API float GetCaptureSoundLevel();
+TIVORA_API DeviceInfo* GetAudioDeviceList(AudioDeviceType type, int& count);
+TIVORA_API bool SetAudioDevice(AudioDeviceType type, const char* id);
+TIVORA_API DeviceInfo* GetVideoDeviceList(int& count);
+TIVORA_API void FreeDeviceList(DeviceInfo* list);
+TIVORA_API bool SetVideoDevice(const char* id, PublishChannelIndex index);
+TIVORA_API void SetAudioPrep(void (*prep)(const short*, int, int, short*));
+
+// False, without effect.
+TIVORA_API bool RequireHardwareDecoder(bool require);
+TIVORA_API bool RequireHardwareEncoder(bool require);
+TIVORA_API bool EnableBeautifying(int features, PublishChannelIndex index);
+TIVORA_API bool SetPolishStep(float step, PublishChannelIndex index);
+TIVORA_API bool SetPolishFactor(float factor, PublishChannelIndex index);
+TIVORA_API bool SetWhitenFactor(float factor, PublishChannelIndex index);
+TIVORA_API bool SetSharpenFactor(float factor, PublishChannelIndex index);
+TIVORA_API bool SetFilter(int filter, PublishChannelIndex index);
+
+}  // namespace VUMO::TIVORA

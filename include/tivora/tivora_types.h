@@ -1,0 +1,133 @@
+// Records and codes of the top-level interface. The library copies what it is given during the
+// call.
+#pragma once
+
+#include <cstdint>
+
+#include "tivora/av_types.h"
+
+namespace VUMO::TIVORA {
+
+// What a record holds. Any other value records nothing.
+enum MuxerStreamType : int {
+    kMuxerAudio = 1,
+    kMuxerVideo = 2,
+    kMuxerBoth = 3,
+};
+
+enum MuxerOutType : int {
+    kMuxerToFile = 1,
+    kMuxerToCallback = 2,  // ICallback::OnRecordData and OnRecordSeek instead of a file
+};
+
+// Codes of OnLoginRoom, OnDisconnect, OnKickOut, OnRecordEnd and OnPlayStateUpdate that this
+// interface gives itself. The others come from the room (tivora/room_types.h), and for plays from
+// the AV layer (tivora/av_types.h).
+enum VumoErrorCode : int {
+    kErrorChannelRefused = 101,    // login: a text is missing or has a blank
+    kErrorNotStarted = 0x1000002,  // login, play or record; also a record of a recorded stream
+    kErrorDisconnected = 0x1000003,
+    kErrorKickedOut = 0x1000003,
+    kErrorKickedOut2 = 0x1000004,
+    kErrorSessionRejected = 0x1000005,
+};
+
+// Why a record ended. From kRecordPlayFailed on: that number plus the VUMO::AV::VumoAVAPIState
+// with which the play failed.
+enum VumoRecordEndReason : int {
+    kRecordEndedWell = 0,
+    kRecordFailed = 1,
+    kRecordPathTooLong = 2,
+    kRecordFileNotOpened = 3,
+    kRecordDiskFull = 4,
+    kRecordContainerFailed = 5,
+    kRecordHeaderFailed = 6,
+    kRecordBadDescriptor = 7,
+    kRecordWriteFailed = 8,
+    kRecordRefused = 9,
+    kRecordUnknownContainer = 10,  // the path's extension names none
+    kRecordEngineNotRunning = 11,
+    kRecordNoFolder = 1000,
+    kRecordMixRuns = 1001,
+    kRecordPlayFailed = 100000,
+};
+
+struct VumoRecordSingleStreamConfig {
+    bool separate = false;    // sound in a file of its own
+    int videoLayer = -1;      // VUMO::AV::VideoStreamLayer
+    bool isExternal = false;  // a stream that the application feeds, not one of the room
+    int externalVideoBitrate = 600000;
+};
+
+struct VumoRecordStatus {
+    char path[512] = {};
+    int timeMs = 0;    // length so far
+    int fileSize = 0;  // bytes; stays at 2147483647 beyond
+};
+
+// One input of a mixed record. Colours are 0xRRGGBBAA.
+struct VumoStreamConfig {
+    char streamID[512] = {};
+    int left = 0;
+    int top = 0;
+    int right = 0;
+    int bottom = 0;
+    int layer = 0;
+    const char* label = nullptr;
+    int labelLeft = -1;
+    int labelTop = -1;
+    int labelWidth = 0;
+    int labelHeight = 0;
+    uint32_t labelColor = 0;
+    uint32_t labelBackground = 0;
+    bool isExternal = false;
+    int layoutMode = 0;
+    int fillMode = 0;
+    uint32_t fillColor = 0;
+    const char* backgroundImage = nullptr;
+};
+
+struct VumoImageWaterMarkConfig {
+    const char* path = nullptr;
+    int left = 0;
+    int top = 0;
+    int width = 0;
+    int height = 0;
+    int mode = 0;
+};
+
+struct VumoTimecodeConfig {
+    int alignment = 0;
+    int width = 0;
+    int height = 0;
+};
+
+struct VumoMixStreamRecordConfig {
+    char outputPath[512] = {};
+    bool attachMp3 = false;
+    int streamType = kMuxerBoth;
+    int fragmentSeconds = 2;
+    int fps = 0;
+    int videoBitrate = 0;
+    int width = 0;
+    int height = 0;
+    int audioBitrate = 0;
+    VumoStreamConfig* inputs = nullptr;
+    int inputCount = 0;
+    uint32_t backgroundColor = 0;
+    const char* backgroundImage = nullptr;
+    VumoTimecodeConfig* timecode = nullptr;
+    bool separate = false;
+    int videoLayer = -1;
+    VumoImageWaterMarkConfig* waterMark = nullptr;
+    bool reserved = false;
+};
+
+// Where a published stream can be played from.
+struct VumoPublishStreamInfo {
+    VUMO::AV::VumoUrlList rtmp;
+    VUMO::AV::VumoUrlList flv;
+    VUMO::AV::VumoUrlList hls;
+};
+
+}  // namespace VUMO::TIVORA
