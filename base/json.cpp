@@ -86,8 +86,12 @@ CVumoJson CVumoJson::operator[](unsigned int index) const {
     return index < GetArraySize() ? CVumoJson(m_document, &(*m_value)[index]) : CVumoJson();
 }
 
+bool CVumoJson::IsArray() const {
+    return m_value && m_value->IsArray();
+}
+
 unsigned int CVumoJson::GetArraySize() const {
-    return m_value && m_value->IsArray() ? m_value->Size() : 0;
+    return IsArray() ? m_value->Size() : 0;
 }
 
 // The number parsers store what they could read even when they return false.

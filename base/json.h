@@ -29,6 +29,7 @@ public:
     CVumoJson operator[](unsigned int index) const;
     // So that a literal 0 is no null name.
     CVumoJson operator[](int index) const { return (*this)[static_cast<unsigned int>(index)]; }
+    bool IsArray() const;
     unsigned int GetArraySize() const;
 
     // A text value is read as a number: leading blanks, sign, "0x", up to the first other

@@ -107,7 +107,7 @@ bool ReadStreamList(const CVumoJson& data, StreamListRsp& out) {
     // The list is a JSON text of its own.
     const std::string message = data["push_message"].GetStdString();
     CVumoJson list;
-    if (message.empty() || !list.Parse(message.c_str()) || !list.HasMember("stream_info"))
+    if (message.empty() || !list.Parse(message.c_str()) || !list["stream_info"].IsArray())
         return false;
     out.streams = ReadStreams(list["stream_info"], Versions::Skip);
     out.streamSeq = list["stream_seq"].GetInt();
@@ -116,7 +116,7 @@ bool ReadStreamList(const CVumoJson& data, StreamListRsp& out) {
 
 bool ReadUserList(const CVumoJson& data, const std::string& anchorUserID, UserListRsp& out) {
     out.roomID = data["room_id"].GetStdString();
-    if (!data.HasMember("user_list")) return false;
+    if (!data["user_list"].IsArray()) return false;
     out.lastIndex = data["ret_user_index"].GetUInt();
     out.serverIndex = data["server_user_index"].GetUInt();
     out.userSeq = data["server_user_seq"].GetUInt();

@@ -136,10 +136,11 @@ void PushServer::Run() {
 
 bool PushServer::Read(Connection& connection) {
     char buffer[4096];
+    bool isOpen = true;  // a last packet may have come with the end
     for (;;) {
         const ssize_t count = recv(connection.fd, buffer, sizeof buffer, MSG_DONTWAIT);
-        if (count == 0) return false;
-        if (count < 0) break;
+        if (count == 0) isOpen = false;
+        if (count <= 0) break;
         connection.received.append(buffer, size_t(count));
     }
     std::string& received = connection.received;
@@ -154,7 +155,7 @@ bool PushServer::Read(Connection& connection) {
             !Take(connection, uint32_t(head->Number(5)), body))
             return false;
     }
-    return true;
+    return isOpen;
 }
 
 bool PushServer::Take(Connection& connection, uint32_t command, const std::string& body) {

@@ -1,0 +1,70 @@
+// The exported room functions, set up against a stand-in of the service.
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "av/net/http_center.h"
+#include "av/settings/service_values.h"
+#include "room/room_recorder.h"
+#include "service/library_secrets.h"
+#include "service/service_standin.h"
+#include "support/av_context.h"
+#include "tivora/room.h"
+
+namespace VUMO::ROOM {
+
+class RoomFixture {
+public:
+    static constexpr unsigned kAppID = 4711;
+    static constexpr const char* kSign = "0123456789abcdefSECRETPART";
+
+    enum class Task { Main, Own };
+
+    explicit RoomFixture(Task task = Task::Main) {
+        EXPECT_TRUE(service.Start());
+        AV::ServiceValues values = m_before;
+        values.alphaRoomHost = service.http.Host();
+        AV::SetServiceValues(values);
+        m_center = std::make_unique<BASE::CVumoHttpCenter>();
+        m_center->Init(nullptr, av.mt.get());
+        m_center->FrequencyThresholdGetter = [] { return 0; };
+        BASE::SetHttpCenter(m_center.get());
+
+        InitPlatform(task == Task::Main ? av.mt.get() : nullptr);
+        InitSDK(kAppID, reinterpret_cast<const unsigned char*>(kSign), strlen(kSign));
+        SetUseAlphaEnv(true);
+        UpdateDomainName("", "", false);
+    }
+    ~RoomFixture() {
+        DestroyPlatform();
+        BASE::SetHttpCenter(nullptr);
+        m_center.reset();
+        AV::SetServiceValues(m_before);
+    }
+
+    standin::ServiceStandin service{standin::SecretsOfLibrary(kAppID, kSign)};
+    test::AVFixture av;
+
+private:
+    const AV::ServiceValues m_before = AV::GetServiceValues();
+    std::unique_ptr<BASE::CVumoHttpCenter> m_center;
+};
+
+// One room with its callback, released at its end.
+class TestRoom {
+public:
+    TestRoom() : room(CreateInstance()) { room->SetCallback(&recorder); }
+    ~TestRoom() {
+        room->SetCallback(nullptr);
+        ReleaseInstance(room);
+    }
+    bool Login(const char* roomID, const char* userID = "me") {
+        return room->LoginRoom(userID, "My Name", kRoleAudience, roomID, "a name");
+    }
+
+    RoomRecorder recorder;
+    IVumoRoom* const room;
+};
+
+}  // namespace VUMO::ROOM
