@@ -1,5 +1,7 @@
 #include "av/dispatch/http_request.h"
 
+#include <algorithm>
+
 #include "av/dispatch/vumo_dns.h"
 #include "av/net/service_request.h"
 #include "base/log.h"
@@ -11,10 +13,14 @@ HostAddresses AddressesOf(const std::string& url, bool* isFromCache) {
     return VUMO::AV::GetVumoDNS().GetIpOfDomain(GetBaseUrl(url).str(), isFromCache);
 }
 
-// Prepares the first URL whose host has an address. A client that refuses ends the search: it would
-// refuse the others as well.
+// Prepares the first URL whose host has an address. Hosts that have only failed lately come last,
+// so that the retry of a request goes from a dead server to its backup. A client that refuses ends
+// the search: it would refuse the others as well.
 template <class Prepare>
-bool PrepareFirst(const char* name, const std::vector<std::string>& urls, Prepare prepare) {
+bool PrepareFirst(const char* name, std::vector<std::string> urls, Prepare prepare) {
+    std::stable_partition(urls.begin(), urls.end(), [](const std::string& url) {
+        return VUMO::AV::GetVumoDNS().GetCache().IsReachable(GetBaseUrl(url).str());
+    });
     for (const std::string& url : urls) {
         const int result = prepare(url);
         if (result != kHttpSetupNoAddress) return result == kHttpSetupOk;

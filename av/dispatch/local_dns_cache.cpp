@@ -316,6 +316,15 @@ void LocalDNSCache::OnNetDetectResult(const std::string& domain,
     });
 }
 
+bool LocalDNSCache::IsReachable(const std::string& domain) {
+    std::lock_guard lock(m_mutex);
+    const auto item = m_items.find(domain);
+    if (item == m_items.end()) return true;
+    const IpLines &dns = item->second.dns, &backup = item->second.backup;
+    return dns.ReachableCount() + backup.ReachableCount() > 0 ||
+           dns.Lines().size() + backup.Lines().size() == 0;
+}
+
 void LocalDNSCache::HandleHttpRequestError(const std::string& domain, const std::string& ip,
                                            uint16_t port) {
     CACHE_LOG(ESYSLOG_NOTICE,
@@ -323,6 +332,8 @@ void LocalDNSCache::HandleHttpRequestError(const std::string& domain, const std:
               domain.c_str(), ip.c_str(), port);
     // An IPv6 address comes as the URL has it.
     const bool isBracketed = ip.size() > 2 && ip.front() == '[' && ip.back() == ']';
+    // Literals get an item when they fail, so that their failures are remembered and probed too.
+    if (IsLiteral(domain) && IsReachable(domain)) UpdateDnsLine(domain, {{domain, FamilyOf(domain)}});
     UpdateIp(domain, isBracketed ? ip.substr(1, ip.size() - 2) : ip, [port](IpLine& line) {
         ++line.failCount;
         line.failPort = port;

@@ -42,6 +42,8 @@ public:
     void UpdateBackupLine(const std::string& domain, const std::vector<std::string>& ips);
     void UpdateDnsLine(const std::string& domain, const HostAddresses& answer);
 
+    // False: connections to every known address of the host have failed lately.
+    bool IsReachable(const std::string& domain);
     // A connection to the address failed.
     void HandleHttpRequestError(const std::string& domain, const std::string& ip, uint16_t port);
     void OnNetDetectResult(const std::string& domain, const BASE::NetDetectResult& result);

@@ -46,13 +46,7 @@ bool ReplaceFile(const std::string& path, std::string_view data) {
     return false;
 }
 
-void WritePattern(const std::string& key, const std::string& content, PatternKey choice) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[CVumoLocalPattern::SaveLocalPattern] %s, content size: %u", key.c_str(),
-                  static_cast<unsigned>(content.size()));
-    if (content.empty() || content.size() > CVumoLocalPattern::kMaxContent) return;
-    const std::string stored = CVumoLocalPattern::GetEncryptContent(content, choice);
-    if (stored.empty()) return;
+void WritePattern(const std::string& key, std::string_view stored) {
     if (!ReplaceFile(CVumoLocalPattern::GetPatternFilePath() + key, stored))
         vumolog_print(1, ESYSLOG_WARNING, kTag, __LINE__,
                       "[CVumoLocalPattern::SaveLocalPattern], write local pattern file error");
@@ -67,7 +61,14 @@ void CVumoLocalPattern::SaveLocalPattern(const std::string& content, const std::
         std::lock_guard lock(m_mutex);
         m_cache[key] = content;
     }
-    RunOnTask([content, key, choice] { WritePattern(key, content, choice); }, GetLogTask());
+    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
+                  "[CVumoLocalPattern::SaveLocalPattern] %s, content size: %u", key.c_str(),
+                  static_cast<unsigned>(content.size()));
+    if (content.empty() || content.size() > kMaxContent) return;
+    // Enciphered here: when "log" gets to it, the application may be another one, or none.
+    std::string stored = GetEncryptContent(content, choice);
+    if (stored.empty()) return;
+    RunOnTask([key, stored = std::move(stored)] { WritePattern(key, stored); }, GetLogTask());
 }
 
 bool CVumoLocalPattern::GetContentFromLocalPattern(const std::string& key, std::string& content,

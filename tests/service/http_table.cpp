@@ -53,7 +53,10 @@ bool HttpTable::Start(int port) {
         const int yes = 1;
         setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
     });
-    m_server->set_keep_alive_max_count(1);  // Stop() need not wait for idle clients
+    // Stop() waits for clients that are connected and idle.
+    m_server->set_keep_alive_max_count(1);
+    m_server->set_keep_alive_timeout(1);
+    m_server->set_read_timeout(1);
 
     const auto handle = [this](const httplib::Request& from, httplib::Response& to) {
         const Request request = Convert(from);

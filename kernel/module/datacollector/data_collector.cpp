@@ -23,7 +23,6 @@ namespace VUMO::AV {
 namespace {
 
 constexpr unsigned kUploadTimer = 0x100000;
-constexpr unsigned kUploadIntervalMs = 15000;
 constexpr int64_t kUploadDelayMs = 2000;
 constexpr uint64_t kQuickLookupMs = 20;
 constexpr size_t kMaxSpeedReports = 7200;
@@ -336,7 +335,7 @@ void DataCollector::UpdatePendingCounts() {
 }
 
 void DataCollector::StartTimer() {
-    SetTimer(kUploadIntervalMs, kUploadTimer, false);
+    SetTimer(uploadIntervalMs, kUploadTimer, false);
     m_timerStopped = false;
 }
 

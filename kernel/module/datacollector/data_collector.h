@@ -78,6 +78,9 @@ public:
     CVUMOTaskBase* GetTask() const { return m_task.get(); }
     const SpeedLogParams& GetSpeedLogParams() const { return m_speedLogParams; }
 
+    // Between batches while records wait. Takes effect when the timer starts.
+    unsigned uploadIntervalMs = 15000;
+
     // Path of the database: beside the log file, or in the home directory. Empty without either.
     static std::string GetDataBaseFile();
 

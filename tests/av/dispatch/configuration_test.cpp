@@ -1,0 +1,230 @@
+// The configuration component against a stand-in of the service.
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <future>
+
+#include "av/dispatch/av_world.h"
+#include "av/dispatch/vumo_dns_util.h"
+#include "service/library_secrets.h"
+#include "service/service_standin.h"
+#include "support/temp_folder.h"
+#include "support/test_certificates.h"
+
+namespace VUMO::AV {
+namespace {
+
+using standin::ServiceStandin;
+
+constexpr char kInit[] = R"({"online":1,"init_timeout":3600,"default_http":1,
+    "domain":["main.test","backup.test"],
+    "media_network":{
+      "media_play_svr":{"resource_order":["cdn","x","cdn"],
+        "cdn":[{"config_id":"c1","url_tpl":"rtmp://127.0.0.1/live/{STREAM_NAME}","protocol":"rtmp",
+                "resolve_type":"local_dns"},
+               {"url_tpl":"x://","protocol":"RTMP"}],
+        "rtc":[{"url_tpl":"udp://127.0.0.1/live/{STREAM_NAME}","protocol":"udp"}]},
+      "dispatch":{"rtc":{"udp":{"url":"http://127.0.0.1/d","reusable":1}}}},
+    "capabilities":{"allow_playing_specific_url":1},
+    "timeout":{"publish_retry_timeout":33},
+    "pull_type":2,"push_type":1,
+    "speed_ips":["127.0.0.1"],"speed_port":70000,
+    "network_detect":{"tcp_detect_server":[],"network_broken_timeout":44},
+    "quality_params":{"play":{"B1":7}},
+    "lm_tpl":{"open_udp":1,"pull_dispatch":1},
+    "request_control":50.9,
+    "live_deny":{"publish":{"deny_max_retries":3}},
+    "speed_log_params":{}})";
+
+class ConfigurationTest : public testing::Test {
+protected:
+    void SetUp() override { ASSERT_TRUE(service.Start()); }
+    std::unique_ptr<AVWorld> NewWorld() {
+        return std::make_unique<AVWorld>(folder.Path(), service.http.Host());
+    }
+
+    test::TempFolder folder;
+    ServiceStandin service{standin::SecretsOfLibrary(AVWorld::kAppId, AVWorld::kSign)};
+};
+
+TEST_F(ConfigurationTest, FetchesAppliesAndCachesForAStartWithoutService) {
+    service.config.SetInit(kInit);
+    service.http.SetClockOffset(5000);
+    const auto check = [](const AVWorld& world, const char* what) {
+        SCOPED_TRACE(what);
+        const Setting& setting = world.setting;
+        EXPECT_EQ(setting.GetMainDomain(), "main.test");
+        EXPECT_EQ(setting.GetBackupDomain(), "backup.test");
+        EXPECT_FALSE(setting.IsHttps());
+        EXPECT_EQ(setting.GetPlayCdnServerInfo(),
+                  (std::vector<ServerInfo>{{"c1", "rtmp://127.0.0.1/live/{STREAM_NAME}",
+                                            kResolveLocalDns, kProtocolRtmp}}));
+        EXPECT_EQ(setting.GetPlayUltraServerInfo().size(), 1u);
+        EXPECT_EQ(setting.GetAppPlayResourceType(),
+                  (std::vector{kResourceCdn, kResourceRtc, kResourceCdn}));
+        EXPECT_EQ(setting.GetDispatchUrl(kResourceRtc, kProtocolUdp), "http://127.0.0.1/d");
+        EXPECT_TRUE(setting.IsDispatchResultReusable(kResourceRtc, kProtocolUdp));
+        EXPECT_TRUE(setting.allowPlayingSpecificUrl.Get());
+        EXPECT_EQ(setting.publishRetryTimeout.Get(), 33u);
+        EXPECT_EQ(setting.networkBrokenTimeout.Get(), 44u);
+        EXPECT_EQ(setting.GetEffectivePlayInfoStrategy(), kStrategyTemplate);
+        EXPECT_EQ(setting.GetEffectivePublishInfoStrategy(), kStrategyLogin);
+        EXPECT_EQ(setting.GetPlayCalcParams().B1, 7);
+        EXPECT_EQ(setting.GetPlayCalcParams().G1, 0);
+        EXPECT_TRUE(setting.ownTransport.Get());
+        EXPECT_EQ(setting.playDispatchMode.Get(), 1u);
+        EXPECT_EQ(setting.publishDispatchMode.Get(), 0u);
+        EXPECT_EQ(setting.requestFrequencyThreshold.Get(), 50u);
+        EXPECT_EQ(setting.publishDenyMaxRetries.Get(), 3u);
+        EXPECT_EQ(setting.playDenyMaxRetries.Get(), 8u);
+        EXPECT_EQ(setting.chargeInfoReportCycle.Get(), 2u);
+        std::vector<std::pair<std::string, uint16_t>> servers;
+        EXPECT_TRUE(world.dns.GetSpeedTestIps(servers));
+        EXPECT_EQ(servers, (std::vector<std::pair<std::string, uint16_t>>{{"127.0.0.1", 4464}}));
+    };
+    {
+        const auto world = NewWorld();
+        world->Init();
+        EXPECT_EQ(world->InitResults(1), std::vector<int>{0});
+        check(*world, "fetched");
+        EXPECT_NEAR(double(world->setting.GetServerTime()), double(time(nullptr) + 5000), 2);
+        world->Uninit();
+    }
+    service.Stop();
+    const auto world = NewWorld();
+    world->Init();
+    const std::vector<int> results = world->InitResults(2);
+    ASSERT_EQ(results.size(), 2u);
+    EXPECT_EQ(results[0], 0) << "from the stored copy";
+    EXPECT_EQ(results[1], CURLE_COULDNT_CONNECT);
+    check(*world, "stored");
+}
+
+TEST_F(ConfigurationTest, FindsAServiceThatComesUpLate) {
+    const int port = service.http.Port();
+    service.Stop();
+    const auto world = NewWorld();
+    EXPECT_EQ(world->dns.retryMs, 10000u);
+    world->dns.retryMs = 200;
+    world->Init();
+    ASSERT_EQ(world->InitResults(1), std::vector<int>{CURLE_COULDNT_CONNECT});
+    ASSERT_TRUE(service.Start(port));
+    EXPECT_TRUE(Eventually([&] { return world->InitResults(1).back() == 0; }));
+}
+
+TEST_F(ConfigurationTest, ReportsUselessAnswersAndKeepsTheStoredOne) {
+    const auto seed = [&] {
+        service.config.SetInit(kInit);
+        const auto world = NewWorld();
+        world->Init();
+        ASSERT_EQ(world->InitResults(1).back(), 0);
+    };
+    const struct {
+        const char* what;
+        const char* json;  // enciphered by the service
+        const char* raw;   // sent as it is
+        int error;
+        bool isStoredKept;
+    } cases[] = {
+        {"deciphers to no JSON", "{\"online\":1,", "", CVumoDNS::kNotReadable, true},
+        {"a proxy's page; HTTPS fails as well", "", "<html>", CURLE_SSL_CONNECT_ERROR, true},
+        {"no media network", R"({"online":1})", "", CVumoDNS::kNoMediaNetwork, false},
+        {"another service's domain",
+         R"({"online":1,"media_network":{},"flexible_domain":"other.test"})", "",
+         CVumoDNS::kBadDomain, false},
+        {"the application is offline", R"({"online":0})", "", 0, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        seed();
+        if (*c.raw) service.config.SetRawInit(c.raw);
+        else service.config.SetInit(c.json);
+        {
+            const auto world = NewWorld();
+            world->Init();
+            EXPECT_EQ(world->InitResults(2), (std::vector<int>{0, c.error}));
+            EXPECT_EQ(world->setting.GetPlayCdnServerInfo().empty(), !c.isStoredKept);
+        }
+        const auto world = NewWorld();
+        service.Stop();
+        world->Init();
+        world->InitResults(1);
+        EXPECT_EQ(world->setting.GetPlayCdnServerInfo().empty(), !c.isStoredKept);
+        ASSERT_TRUE(service.Start(service.http.Port()));
+    }
+}
+
+TEST_F(ConfigurationTest, RouteDataGiveDomainsAndTheirAddresses) {
+    service.config.SetRoute(R"({"w":"w.test","hb":" hb.test\n","report":"r.test","domain_maps":[
+        {"domain":"a.test","ips":["10.0.0.1"]},{"domain":"a.test","ips":["10.0.0.2","::1"]},
+        {"domain":"","ips":["10.0.0.3"]},{"domain":"b.test","ips":[]}]})");
+    const auto world = NewWorld();
+    world->dns.GetCache().SetResolver([](const std::string&) { return HostAddresses{}; });
+    world->Init();
+    ASSERT_TRUE(Eventually([&] { return !world->setting.GetDomainIps("a.test").empty(); }));
+    EXPECT_EQ(world->setting.GetDomainIps("a.test"), (std::vector<std::string>{"10.0.0.2", "::1"}));
+    const HostAddresses known = world->dns.GetIpOfDomain("a.test");
+    ASSERT_EQ(known.size(), 2u);
+    EXPECT_EQ(known[1].family, 10u);
+    world->setting.SetUsingSpecificDomain(true);
+    EXPECT_EQ(world->setting.GetHbBaseUrl(), "http://hb.test");
+}
+
+TEST_F(ConfigurationTest, TakesOnlyBundlesOfAuthoritiesAsTrustedRoots) {
+    const test::TestAuthority first("First"), second("Second");
+    const std::string file = folder.Path() + "/server.pem";
+    first.Issue("host.test", time(nullptr), time(nullptr) + 60, file);
+    std::stringstream server;
+    server << std::ifstream(file).rdbuf();
+
+    EXPECT_TRUE(IsCABundle(first.Pem() + second.Pem()));
+    EXPECT_FALSE(IsCABundle(""));
+    EXPECT_FALSE(IsCABundle("<html>"));
+    EXPECT_FALSE(IsCABundle(first.Pem() + server.str())) << "a server's certificate in it";
+    EXPECT_FALSE(IsCABundle(first.Pem() + second.Pem().substr(0, 200))) << "cut off";
+
+    service.config.SetCertificates(first.Pem());
+    const auto world = NewWorld();
+    std::promise<std::string> delivered;
+    world->callbacks.SetCACertDelegate([&](const std::string& pem) { delivered.set_value(pem); },
+                                       NextGlobalSeq());
+    world->Init();
+    EXPECT_EQ(delivered.get_future().get(), first.Pem());
+    std::string stored;
+    EXPECT_TRUE(Eventually([&] {
+        return world->patterns.GetContentFromLocalPattern("root_cert_all", stored,
+                                                          PatternKey::Store);
+    }));
+    EXPECT_EQ(stored, first.Pem());
+}
+
+size_t CountEntries(const char* folder) {
+    using std::filesystem::directory_iterator;
+    return size_t(std::distance(directory_iterator(folder), directory_iterator()));
+}
+
+// Runs longer with TIVORA_CYCLES=500.
+TEST_F(ConfigurationTest, StartsAndStopsWithoutLeavingThreadsOrDescriptors) {
+    const char* cycles = getenv("TIVORA_CYCLES");
+    size_t threads = 0, descriptors = 0;
+    const int count = cycles ? atoi(cycles) : 12;
+    for (int i = 0; i < count; ++i) {
+        if (i == 2) {  // everything that is created once exists now
+            threads = CountEntries("/proc/self/task");
+            descriptors = CountEntries("/proc/self/fd");
+        }
+        const auto world = NewWorld();
+        world->Init();
+        if (i % 3 == 0) world->InitResults(1);  // else it ends with requests under way
+        world->Uninit();
+    }
+    EXPECT_TRUE(Eventually([&] {
+        return CountEntries("/proc/self/task") <= threads &&
+               CountEntries("/proc/self/fd") <= descriptors;
+    })) << CountEntries("/proc/self/task") << " threads, " << CountEntries("/proc/self/fd")
+        << " descriptors, at first " << threads << " and " << descriptors;
+}
+
+}  // namespace
+}  // namespace VUMO::AV
