@@ -18,7 +18,7 @@ using namespace proto_vpush;
 constexpr size_t kRandomSize = 16;
 // Heartbeats and acknowledgements of a server that takes nothing any more. Its silence ends the
 // connection; until then further packets are refused.
-constexpr size_t kMaxPending = 1024 * 1024;
+constexpr size_t kMaxPending = kMaxPushBody;
 
 constexpr char kHandShakeReq[] = "[DoHandShakeReq]";
 
