@@ -1,0 +1,22 @@
+#!/usr/bin/env bash
+# Installs the library into a folder of its own and builds an application against it as users do.
+# The application includes every exported header, each also compiled alone.
+set -euo pipefail
+build=$1 compiler=$2
+here=$(cd "$(dirname "$0")" && pwd)
+work=$(mktemp -d)
+trap 'rm -rf "$work"' EXIT
+
+cmake --install "$build" --prefix "$work/prefix" > /dev/null
+for header in "$work"/prefix/include/tivora/*.h; do
+    name=tivora/$(basename "$header")
+    echo "#include \"$name\"" > "$work/alone.cpp"
+    "$compiler" -std=c++17 -Wall -Wextra -Werror -fsyntax-only -I"$work/prefix/include" \
+        "$work/alone.cpp" || { echo "$name does not compile alone as C++17"; exit 1; }
+    echo "#include \"$name\"" >> "$work/all.h"
+done
+
+cmake -S "$here" -B "$work/app" -DCMAKE_PREFIX_PATH="$work/prefix" -DCMAKE_CXX_COMPILER="$compiler" \
+    -DCMAKE_CXX_FLAGS="-include $work/all.h" > /dev/null
+cmake --build "$work/app" > "$work/log" || { cat "$work/log"; exit 1; }
+"$work/app/application"
