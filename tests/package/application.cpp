@@ -1,6 +1,6 @@
 #include <cstdio>
 
-#include "tivora/strutf8.h"
+#include "all.h"
 
 int main() {
     vumo::strutf8 text("linked");

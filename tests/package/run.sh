@@ -17,6 +17,6 @@ for header in "$work"/prefix/include/tivora/*.h; do
 done
 
 cmake -S "$here" -B "$work/app" -DCMAKE_PREFIX_PATH="$work/prefix" -DCMAKE_CXX_COMPILER="$compiler" \
-    -DCMAKE_CXX_FLAGS="-include $work/all.h" > /dev/null
+    -DALL_HEADERS="$work" > /dev/null
 cmake --build "$work/app" > "$work/log" || { cat "$work/log"; exit 1; }
 "$work/app/application"

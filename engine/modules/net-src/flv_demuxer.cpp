@@ -183,8 +183,7 @@ bool CFlvDemuxer::MakeAudioFormat(int soundFormat, int rateIndex, std::span<cons
         if (aac) Log("[Error] CRtmpSrc -- format error.\n");
         return false;
     }
-    constexpr int kAacRates[] = {8000, 16000, 32000, 44100, 48000};
-    if (aac && std::ranges::find(kAacRates, info.sampleRate) == std::end(kAacRates)) {
+    if (aac && (info.sampleRate < 8000 || info.sampleRate > 48000)) {
         Log("[WARNING] CRtmpSrc -- unexpected sample rate: %d\n", info.sampleRate);
         return false;
     }

@@ -121,43 +121,45 @@ TEST_F(EngineTest, RecordsTwelveStreamsAtOnceIntoEveryContainer) {
     const auto videoFrames = std::count_if(source.begin(), source.end(),
                                            [](const auto& packet) { return packet.video; });
 
+    ASSERT_FALSE(server.MakeClip("low.flv", {.seconds = 3, .sampleRate = 24000}).empty());
+    const std::string live = server.RtmpUrl("s"), http = server.HttpUrl("clip.flv"),
+                      lowRate = server.HttpUrl("low.flv");
+
     struct Case {
         const char* name;
-        bool rtmp;
+        std::string url;
         RecordOptions options;
         bool video = true;
-        const char* file = nullptr;  // where the record is, when not at its path
     };
     const Case cases[] = {
-        {"a.flv", true, {}},
-        {"b.mp4", true, {}},
-        {"c.mp4", true, {.fragmentSeconds = 1}},
-        {"d.mkv", true, {}},
-        {"e.ts", true, {}},
-        {"f.m3u8", true, {.fragmentSeconds = 2}},
-        {"g.mp3", true, {.streamTypes = kRecordAudio}, false},
-        {"h.aac", true, {.streamTypes = kRecordAudio}, false},
-        {"i.mp4", true, {.streamTypes = kRecordVideo}},
-        {"j.FLV", false, {}},
-        {"k.mp4", false, {}},
-        {"l.ts", false, {}},
+        {"a.flv", live, {}},
+        {"b.mp4", live, {}},
+        {"c.mp4", live, {.fragmentSeconds = 1}},
+        {"d.mkv", live, {}},
+        {"e.ts", live, {}},
+        {"f.m3u8", live, {.fragmentSeconds = 2}},
+        {"g.mp3", live, {.streamTypes = kRecordAudio}, false},
+        {"h.aac", live, {.streamTypes = kRecordAudio}, false},
+        {"i.mp4", live, {.streamTypes = kRecordVideo}},
+        {"j.FLV", http, {}},
+        {"k.mp4", lowRate, {}},
+        {"l.ts", lowRate, {}},
     };
 
     ASSERT_EQ(m_engine->Start(EngineMode::RecordOnly), 0);
     for (int i = 0; const auto& c : cases) {
-        const auto url = c.rtmp ? server.RtmpUrl("s") : server.HttpUrl("clip.flv");
         EXPECT_EQ(m_engine->StartRecord(i, server.Dir().File(c.name).c_str(), c.options), 0);
-        EXPECT_EQ(m_engine->StartPlay(url.c_str(), i, nullptr, 100 + i, c.name), 0);
+        EXPECT_EQ(m_engine->StartPlay(c.url.c_str(), i, nullptr, 100 + i, c.name), 0);
         ++i;
     }
     ASSERT_TRUE(m_receiver.WaitFor([&] { return m_receiver.playing.count(0) > 0; }));
     auto feed = server.Publish(clip, "s", 2);
     ASSERT_EQ(feed.Wait(), 0);
+    for (int i = 0; i < 12; ++i) EXPECT_TRUE(WaitForRecordedTime(i, 2500));
+    WaitForQuietRecord(0);
 
     for (int i = 0; const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        EXPECT_TRUE(WaitForRecordedTime(i, 2500));
-        WaitForQuietRecord(i);
         EXPECT_EQ(m_engine->StopRecord(i), 0);
         const auto path = server.Dir().File(c.name);
         EXPECT_EQ(m_receiver.records[path].begun, 1);
@@ -167,6 +169,12 @@ TEST_F(EngineTest, RecordsTwelveStreamsAtOnceIntoEveryContainer) {
         EXPECT_EQ(std::count_if(recorded.begin(), recorded.end(),
                                 [](const auto& packet) { return packet.video; }),
                   c.video ? videoFrames : 0);
+        int64_t audioEndMs = 0;
+        for (const auto& packet : recorded)
+            if (!packet.video) audioEndMs = std::max(audioEndMs, packet.ptsMs);
+        if (c.options.streamTypes & kRecordAudio) {
+            EXPECT_GT(audioEndMs, 2800);
+        }
         ++i;
     }
     EXPECT_EQ(m_receiver.sizes[0], std::pair(320, 180));
