@@ -149,6 +149,15 @@ HostAddresses LocalDNSCache::DNSResolve(const std::string& domain, bool* isFromC
     return answer;
 }
 
+HostAddresses LocalDNSCache::GetKnown(const std::string& domain) {
+    if (domain.empty()) return {};
+    if (IsLiteral(domain)) return {{domain, FamilyOf(domain)}};
+    StartLookup(domain);
+    std::lock_guard lock(m_mutex);
+    const auto item = m_items.find(domain);
+    return item != m_items.end() ? item->second.Answer() : HostAddresses{};
+}
+
 void LocalDNSCache::PreResolve(const std::string& domain) {
     CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::PreResolve] %s", domain.c_str());
     if (domain.empty()) {

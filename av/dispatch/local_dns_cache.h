@@ -35,6 +35,8 @@ public:
 
     // Empty: nobody knows the name.
     HostAddresses DNSResolve(const std::string& domain, bool* isFromCache = nullptr);
+    // What is known by now, without waiting. A look-up behind the caller's back brings the rest.
+    HostAddresses GetKnown(const std::string& domain);
     // Looks the name up without waiting.
     void PreResolve(const std::string& domain);
 

@@ -36,6 +36,7 @@
 namespace VUMO::AV {
 
 class CVumoLiveShow;
+class EngineNotices;
 
 class VumoAVApiImpl {
 public:
@@ -79,7 +80,7 @@ public:
     bool PauseRecord();
     bool ResumeRecord();
     // Reports a record's end, once: later notices of the same record find nothing.
-    // An empty path means the channel's newest record.
+    // An empty path means the channel's newest record, an empty stream ID the one it recorded.
     void NotifyRecordEnd(int engineChannel, const std::string& streamID, int reason,
                          const std::string& path);
     void EnableSingleAndMixRecordMode(bool enable);  // posted
@@ -143,6 +144,7 @@ private:
     void InitModule(unsigned appID, const AppSignature& signature);
     void UninitModule();
     void StartEngineIfNeeded();
+    void ConnectEngine(EngineNotices* notices);
 
     // service_wiring.cpp
     void InitHttpCenter();
@@ -154,8 +156,8 @@ private:
     bool IsBadContent(uint32_t seq, const std::string& url, const std::string& body);
     void NetStateChanged(VUMONetType type);
 
-    // Posts with a console line when the application asked for those.
-    void ConsoleLog(const std::string& line) const;
+    // Logs that this build lacks what was asked for.
+    static bool Refuse(const char* operation, const char* what);
 
     const CRefPtr<CVUMOTaskIO> m_mt;
     const CRefPtr<CVUMOTaskBase> m_log;
@@ -171,6 +173,7 @@ private:
     EngineOwner m_engine;
     Pinger m_pinger;
     std::unique_ptr<CVumoLiveShow> m_liveShow;
+    std::unique_ptr<EngineNotices> m_notices;
     CVumoDNS m_dns;
     DataCollector m_collector;
     std::unique_ptr<BASE::CVumoHttpCenter> m_http;

@@ -1,46 +1,49 @@
 #include "av/live/record_table.h"
 
 #include <algorithm>
+#include <iterator>
 
 namespace VUMO::AV {
 
-bool RecordTable::Start(int channel, const std::string& path) {
+bool RecordTable::Start(int channel, const std::string& path, const std::string& streamID) {
     Entries& entries = m_channels[channel];
     if (!entries.empty() && entries.back().isRecording) return false;
-    entries.push_back({.id = ++m_lastId, .path = path});
+    entries.push_back({.path = path, .streamID = streamID});
     return true;
 }
 
-uint64_t RecordTable::Stop(int channel, int reason) {
+void RecordTable::SetStream(int channel, const std::string& path, const std::string& streamID) {
     const auto found = m_channels.find(channel);
-    if (found == m_channels.end() || !found->second.back().isRecording) return 0;
-    Entry& entry = found->second.back();
-    entry.isRecording = false;
-    entry.reason = reason;
-    return entry.id;
+    if (found == m_channels.end() || streamID.empty()) return;
+    for (Entry& entry : found->second)
+        if (entry.path == path) entry.streamID = streamID;
 }
 
-std::optional<RecordTable::End> RecordTable::TakeEnd(int channel, const std::string& path,
-                                                     int reason) {
+bool RecordTable::Stop(int channel, int reason) {
+    const auto found = m_channels.find(channel);
+    if (found == m_channels.end() || !found->second.back().isRecording) return false;
+    found->second.back().isRecording = false;
+    found->second.back().reason = reason;
+    return true;
+}
+
+void RecordTable::StopAll() {
+    for (auto& [channel, entries] : m_channels) entries.back().isRecording = false;
+}
+
+std::optional<RecordTable::Entry> RecordTable::TakeEnd(int channel, const std::string& path) {
     const auto found = m_channels.find(channel);
     if (found == m_channels.end()) return std::nullopt;
     Entries& entries = found->second;
-    // The one that still records is the last, so stopped ones are found first.
-    const auto entry = path.empty() ? std::prev(entries.end())
-                                    : std::find_if(entries.begin(), entries.end(),
-                                                   [&](auto& e) { return e.path == path; });
-    if (entry == entries.end()) return std::nullopt;
-    const End end{entry->path, reason != 0 ? reason : entry->reason};
-    entries.erase(entry);
+    const auto ended = path.empty()
+                           ? std::prev(entries.end())
+                           : std::find_if(entries.begin(), entries.end(),
+                                          [&](const Entry& entry) { return entry.path == path; });
+    if (ended == entries.end()) return std::nullopt;
+    Entry entry = std::move(*ended);
+    entries.erase(ended);
     if (entries.empty()) m_channels.erase(found);
-    return end;
-}
-
-void RecordTable::Forget(int channel, uint64_t record) {
-    const auto found = m_channels.find(channel);
-    if (found == m_channels.end()) return;
-    found->second.remove_if([record](const Entry& entry) { return entry.id == record; });
-    if (found->second.empty()) m_channels.erase(found);
+    return entry;
 }
 
 }  // namespace VUMO::AV

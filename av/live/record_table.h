@@ -3,7 +3,6 @@
 // entry of its own until its end is known. Used on "mt".
 #pragma once
 
-#include <cstdint>
 #include <list>
 #include <map>
 #include <optional>
@@ -13,35 +12,31 @@ namespace VUMO::AV {
 
 class RecordTable {
 public:
-    struct End {
+    struct Entry {
         std::string path;
-        int reason = 0;
+        std::string streamID;  // recorded; may be empty
+        int reason = 0;        // given to Stop()
+        bool isRecording = true;
     };
 
     // False: the channel still records, and nothing changed.
-    bool Start(int channel, const std::string& path);
-    // The number of the record that now ends; 0 when the channel records nothing.
-    uint64_t Stop(int channel, int reason);
-    // A record's end. `path` finds it: of several with that path the one that was stopped first.
-    // An empty path means the newest. Nothing for an unknown one.
-    std::optional<End> TakeEnd(int channel, const std::string& path, int reason);
-    // The end of this record will not be heard of.
-    void Forget(int channel, uint64_t record);
+    bool Start(int channel, const std::string& path, const std::string& streamID);
+    // The stream that the record's first frame came from.
+    void SetStream(int channel, const std::string& path, const std::string& streamID);
+    // False: the channel records nothing.
+    bool Stop(int channel, int reason);
+    void StopAll();  // the engine ends them itself
 
-    bool HasEntry(int channel) const { return m_channels.count(channel) > 0; }
+    // Removes the record that has ended. Of several with that path it is the one stopped first; an
+    // empty path means the newest. Nothing for an unknown one.
+    std::optional<Entry> TakeEnd(int channel, const std::string& path);
+
     void Clear() { m_channels.clear(); }
 
 private:
-    struct Entry {
-        uint64_t id = 0;
-        std::string path;
-        bool isRecording = true;
-        int reason = 0;  // given to Stop()
-    };
-    using Entries = std::list<Entry>;  // oldest first; at most the last one records
+    using Entries = std::list<Entry>;  // oldest first, never empty; only the last one may record
 
     std::map<int, Entries> m_channels;
-    uint64_t m_lastId = 0;
 };
 
 }  // namespace VUMO::AV

@@ -21,6 +21,8 @@ ServiceValues& Values() {
         .alphaRoomHost = "alpha-room-api.tivora.example",
         .tokenSalt = "tivora-token-sal",
         .requestKey = "tivora-req-key-1",
+        .streamAuthWord = "tvsa",
+        .streamAuthSeed = 20201107,
         .patternMarker = "tvlp",
         .patternUnsignedIvText = "tivora-unsigned1",
         .patternStoreId = 20201107,

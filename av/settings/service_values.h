@@ -33,6 +33,10 @@ struct ServiceValues {
     // Request bodies: AES-128 key, also the initialisation vector. 16 characters.
     std::string requestKey;
 
+    // Proof of the low-latency publish URLs: a word of 4 letters and the seed of the hash.
+    std::string streamAuthWord;
+    uint32_t streamAuthSeed = 0;
+
     // Local pattern files and the service's enciphered answers.
     std::string patternMarker;          // 4 characters
     std::string patternUnsignedIvText;  // 16 characters, used without an application signature

@@ -1,0 +1,270 @@
+#include "av/live/av_api_impl.h"
+
+#include <mutex>
+
+#include "av/live/engine_notices.h"
+#include "av/live/live_log.h"
+#include "av/live/live_show.h"
+#include "av/net/log_writer.h"
+#include "av/settings/device_id.h"
+#include "av/settings/engine_setting.h"
+#include "av/settings/task_runner.h"
+#include "base/ids.h"
+#include "base/system.h"
+#include "engine/framework/engine_config.h"
+#include "engine/framework/log.h"
+#include "tivora/av.h"
+
+namespace VUMO::AV {
+namespace {
+
+constexpr char kTag[] = "Impl";
+std::atomic<VumoAVApiImpl*> g_impl{nullptr};
+
+}  // namespace
+
+VumoAVApiImpl* GetAVApiImpl() {
+    return g_impl;
+}
+
+void CreateAVApiImpl() {
+    if (!g_impl) g_impl = new VumoAVApiImpl;
+}
+
+void DestroyAVApiImpl() {
+    VumoAVApiImpl* impl = g_impl.exchange(nullptr);
+    if (!impl) return;
+    if (!IsOnTask(impl->GetMainTask())) {
+        delete impl;
+        return;
+    }
+    // A callback is on this thread's stack, with the object's parts below it.
+    impl->UninitSDK();
+    BASE::CVumoQueueRunner::PostTask(
+        static_cast<CRefCount*>(nullptr), [impl] { delete impl; }, impl->GetMainTask());
+}
+
+// --- The object ---
+
+VumoAVApiImpl::VumoAVApiImpl()
+    : m_mt(MakeRef<CVUMOTaskIO>("mt", 10, 1)),
+      m_log(MakeRef<CVUMOTaskBase>("log", 10, 1)),
+      m_scope(MakeRef<CScopeHolder<VumoAVApiImpl>>(this)),
+      m_dnsTasks(std::make_unique<DnsTaskPool>()),
+      m_context{.mainTask = m_mt.get(),
+                .logTask = m_log.get(),
+                .scope = m_scope.get(),
+                .setting = &m_setting,
+                .callbackCenter = &m_callbacks,
+                .localPattern = &m_patterns,
+                .compCenter = &m_compCenter,
+                .dnsTasks = m_dnsTasks.get(),
+                .signals = &m_signals},
+      m_liveShow(std::make_unique<CVumoLiveShow>(m_engine)),
+      m_http(std::make_unique<BASE::CVumoHttpCenter>()),
+      m_fragileResources(m_mt.get(), NextGlobalSeq),
+      m_netMonitor(BASE::NetMonitor::Create()) {
+    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::VumoAVApiImp] enter");
+    m_notices = std::make_unique<EngineNotices>(
+        *m_liveShow,
+        EngineNotices::RecordEvents{
+            .begun =
+                [this](int channel, auto& streamID, auto& path) {
+                    m_records.SetStream(channel, path, streamID);
+                    m_callbacks.OnRecordBegin(streamID.c_str(), path.c_str());
+                },
+            .ended = [this](int channel, auto& streamID, int reason,
+                            auto& path) { NotifyRecordEnd(channel, streamID, reason, path); },
+            .externalStreamID = [this](int channel) { return GetExternalVideoStreamID(channel); },
+        });
+    SetEngineAccess({.setConfig = [](const char* text) { AVE::GetEngineConfig().SetConfig(text); },
+                     .getMaxChannels = AVE::GetMaxChannels});
+    AVE::SetLogCallback(
+        [](int level, const char* text) { engine_log_hook(unsigned(level), text); });
+    InstallAVContext(&m_context);
+    InstallDataCollector(&m_collector);
+    InstallVumoDNS(&m_dns);
+    BASE::SetHttpCenter(m_http.get());
+    BASE::SetNetMonitor(m_netMonitor);
+}
+
+// Threads end before what they use, and the engine before the receivers of its notifications.
+VumoAVApiImpl::~VumoAVApiImpl() {
+    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::~VumoAVApiImp] enter");
+    if (m_inited) RunOnMainTaskAndWait([this] { DoUninitSDK(); });
+    m_scope->Clear();  // what is still queued for this object is dropped
+    BASE::SetHttpCenter(nullptr);
+    m_http.reset();
+    m_mt->Stop();
+    m_dnsTasks.reset();
+    m_log->Stop();
+
+    BASE::SetNetMonitor(nullptr);
+    m_netMonitor.reset();
+    InstallVumoDNS(nullptr);
+    InstallDataCollector(nullptr);
+    m_engine.Destroy();
+    m_notices.reset();
+    m_liveShow.reset();
+    InstallAVContext(nullptr);
+}
+
+int VumoAVApiImpl::GetMaxPlayChannelCount() const {
+    return int(GetEngineSetting().maxPlayChannelCount.Get());
+}
+
+bool VumoAVApiImpl::Refuse(const char* operation, const char* what) {
+    AV_LOG(ESYSLOG_WARNING, "[VumoAVApiImpl::%s] refused: this build has no %s", operation, what);
+    return false;
+}
+
+// --- Begin and end of the SDK ---
+
+bool VumoAVApiImpl::InitSDK(unsigned appID, AppSignature signature) {
+    vumo_platform_init();
+    StartThreadIfNeeded();
+    static std::once_flag loaded;  // the identifier belongs to the process
+    std::call_once(loaded, [] { GetDeviceID(); });
+    RunOnMainTask([this, appID, signature = std::move(signature)] { DoInitSDK(appID, signature); });
+    return true;
+}
+
+void VumoAVApiImpl::StartThreadIfNeeded() {
+    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StartThreadIfNeeded] enter");
+    if (!m_log->IsRunning()) m_log->Start();
+    if (!m_mt->IsRunning()) m_mt->Start();
+}
+
+void VumoAVApiImpl::DoInitSDK(unsigned appID, const AppSignature& signature) {
+    if (m_isChanging)
+        return PostToMainTask([this, appID, signature] { DoInitSDK(appID, signature); });
+    if (m_inited) {
+        VerboseLog("[error] SDK is Already Inited!!!");
+        AV_LOG(ESYSLOG_ERROR, "[VumoAVApiImpl::InitSDK] SDK is already inited, skipped");
+        return;
+    }
+    m_isChanging = true;
+    m_inited = true;
+    CreateVE();
+    InitModule(appID, signature);
+    m_compCenter.Init();
+    m_isChanging = false;
+}
+
+void VumoAVApiImpl::CreateVE() {
+    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::CreateVE] enter");
+    m_compCenter.GetEngineSetting().ConfigEngineBeforeCreate();
+    if (!m_engine.Create()) AV_LOG(ESYSLOG_ERROR, "[VumoAVApiImpl::CreateVE] CREATE VE FAILED!");
+}
+
+void VumoAVApiImpl::InitModule(unsigned appID, const AppSignature& signature) {
+    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::InitModule] appID: %u", appID);
+    m_callbacks.Init();
+    m_patterns.Init();
+    m_setting.Init(appID, signature);
+    InitHttpCenter();
+    m_collector.Init();
+    m_dns.Init();
+    m_pinger.Init();
+    m_liveShow->Init(GetMaxPlayChannelCount());
+    ConnectEngine(m_notices.get());
+    InitNetMonitor();
+    m_engine.Change("VumoAVApiImpl::InitVE", [](auto& engine) { return engine.Init(); });
+}
+
+void VumoAVApiImpl::ConnectEngine(EngineNotices* notices) {
+    m_engine.Use("VumoAVApiImpl::ConnectEngine", [notices](auto& engine) {
+        engine.SetStreamNotify(notices);
+        engine.SetRecordDataCallback(notices);
+        return engine.SetRecordPathCallback(notices);
+    });
+}
+
+bool VumoAVApiImpl::UninitSDK() {
+    RunOnMainTask([this] { DoUninitSDK(); });
+    return true;
+}
+
+void VumoAVApiImpl::DoUninitSDK() {
+    // The application may ask for it from a callback of the very job that does it.
+    if (m_isChanging) return PostToMainTask([this] { DoUninitSDK(); });
+    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::UninitSDK] enter");
+    if (!m_inited) {
+        AV_LOG(ESYSLOG_WARNING, "[VumoAVApiImpl::UninitSDK] SDK is not init yet");
+        return;
+    }
+    m_isChanging = true;
+    Setting::SetBizType(0);
+    m_records.Clear();
+    UninitModule();
+    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::DestroyEngine] run");
+    m_engine.Destroy();
+    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::DestroyEngine] done");
+    m_compCenter.UnInit();
+    m_inited = false;
+    m_isChanging = false;
+    AV_LOG(ESYSLOG_NOTICE, "UninitSDK finish");
+}
+
+void VumoAVApiImpl::UninitModule() {
+    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::UninitModule] enter");
+    StopEngine();
+    m_engine.Change("VumoAVApiImpl::UninitVE", [](auto& engine) { return engine.Uninit(); });
+    m_netMonitor->Stop();
+    m_netMonitor->Uninit();
+    m_liveShow->Uninit();
+    ConnectEngine(nullptr);
+    m_pinger.Uninit();
+    m_dns.Uninit();
+    m_collector.UnInit();
+    UninitHttpCenter();
+    m_setting.Uninit();
+    m_patterns.Uninit();
+    m_callbacks.Uninit();
+}
+
+// --- The engine's run ---
+
+unsigned VumoAVApiImpl::StartEngine(AVE::EngineMode mode) {
+    EngineSetting& setting = m_compCenter.GetEngineSetting();
+    if (m_engineStarted && unsigned(mode) == setting.engineStartMode.Get()) {
+        AV_LOG(ESYSLOG_WARNING, "KEY_RECORD [VumoAVApiImpl::StartEngine] already started");
+        return 0;
+    }
+    if (m_engineStarted) StopEngine();
+    const uint32_t seq = NextGlobalSeq();
+    m_collector.SetTaskStarted(seq, "StartEngine");
+    setting.ConfigEngineBeforeStarted();
+    setting.engineStartMode.Set(unsigned(mode));
+    const int result = m_engine.Change("VumoAVApiImpl::StartEngine", [&](auto& engine) {
+        engine.SetCloudRecorderMode(m_setting.IsCloudRecorderMode());
+        return engine.Start(mode);
+    });
+    AV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StartEngine] VE Start result %d, feture %d",
+           result, int(mode));
+    m_collector.SetTaskFinished(seq, result, "");
+    m_engineStarted = result == 0;
+    return unsigned(result);
+}
+
+void VumoAVApiImpl::StopEngine() {
+    if (!m_engineStarted) {
+        AV_LOG(ESYSLOG_WARNING, "KEY_RECORD [VumoAVApiImpl::StopEngine] already stopped");
+        return;
+    }
+    const uint32_t seq = NextGlobalSeq();
+    m_collector.SetTaskStarted(seq, "StopEngine");
+    AV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StopEngine] enter");
+    m_records.StopAll();
+    m_engine.Change("VumoAVApiImpl::StopEngine", [](auto& engine) { return engine.Stop(); });
+    m_collector.SetTaskFinished(seq, 0, "");
+    m_engineStarted = false;
+    m_callbacks.OnAVEngineStop();
+}
+
+// Programs that only play and record single streams need not know the engine's modes.
+void VumoAVApiImpl::StartEngineIfNeeded() {
+    if (m_inited && !m_engineStarted && m_engine.Exists()) StartEngine(AVE::EngineMode::RecordOnly);
+}
+
+}  // namespace VUMO::AV

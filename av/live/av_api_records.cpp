@@ -1,0 +1,123 @@
+// The AV object's records.
+
+#include "av/live/av_api_impl.h"
+#include "av/live/live_log.h"
+#include "av/live/live_show.h"
+#include "av/settings/task_runner.h"
+#include "base/names.h"
+
+namespace VUMO::AV {
+namespace {
+
+constexpr char kTag[] = "Impl";
+
+int EngineChannel(int channel, bool isExternal) {
+    return isExternal ? channel + AVE::GetMaxChannels() : channel;
+}
+
+}  // namespace
+
+bool VumoAVApiImpl::StartRecord(const std::string& path, int channel, int muxerStreamType,
+                                int fragmentSeconds, bool isExternal, int,
+                                const RecordConfig& config) {
+    channel = EngineChannel(channel, isExternal);
+    RunOnMainTask([this, path, channel, muxerStreamType, fragmentSeconds, config] {
+        StartEngineIfNeeded();
+        // Before the engine hears of it: it may refuse while it is being asked.
+        if (!m_records.Start(channel, path, m_liveShow->GetPlayStreamID(channel))) {
+            AV_LOG(ESYSLOG_WARNING, "KEY_RECORD [VumoAVApiImpl::StartRecord] chn:%d still records",
+                   channel);
+            return;
+        }
+        AV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StartRecord] path:%s, chn:%d",
+               path.c_str(), channel);
+        if (!m_engine.Exists()) {
+            EngineOwner::LogMissing("VumoAVApiImpl::StartRecord");
+            return NotifyRecordEnd(channel, "", AVE::kRecordEndRefused, path);
+        }
+        m_engine.Use("VumoAVApiImpl::StartRecord", [&](auto& engine) {
+            return engine.StartRecord(channel, path.c_str(),
+                                      {.streamTypes = uint8_t(muxerStreamType),
+                                       .fragmentSeconds = fragmentSeconds,
+                                       .outputMode = m_muxerOutType,
+                                       .separateAudio = config.separate});
+        });
+    });
+    return true;
+}
+
+bool VumoAVApiImpl::StopRecord(int channel, bool isExternal, int reason) {
+    channel = EngineChannel(channel, isExternal);
+    RunOnMainTask([this, channel, reason] {
+        if (!m_records.Stop(channel, reason)) return;
+        AV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StopRecord] chn:%d", channel);
+        m_engine.Use("VumoAVApiImpl::StopRecord",
+                     [&](auto& engine) { return engine.StopRecord(channel); });
+    });
+    return true;
+}
+
+void VumoAVApiImpl::NotifyRecordEnd(int engineChannel, const std::string& streamID, int reason,
+                                    const std::string& path) {
+    const auto ended = m_records.TakeEnd(engineChannel, path);
+    if (!ended) return;
+    if (reason == 0) reason = ended->reason;
+    if (engineChannel >= AVE::GetMaxChannels())
+        return m_callbacks.OnExternalRecordEnd(engineChannel, ended->path.c_str(), reason);
+    // The play may have ended before its record.
+    const std::string& stream = streamID.empty() ? ended->streamID : streamID;
+    m_callbacks.OnRecordEnd(stream.c_str(), ended->path.c_str(), reason);
+}
+
+bool VumoAVApiImpl::PauseRecord() {
+    RunOnMainTaskAndWait([] { Refuse("PauseRecord", "mixer"); });
+    return true;
+}
+
+bool VumoAVApiImpl::ResumeRecord() {
+    RunOnMainTaskAndWait([] { Refuse("ResumeRecord", "mixer"); });
+    return true;
+}
+
+void VumoAVApiImpl::EnableSingleAndMixRecordMode(bool enable) {
+    RunOnMainTask([this, enable] {
+        AV_LOG(ESYSLOG_NOTICE,
+               "KEY_RECORD [VumoAVApiImpl::EnableSingleAndMixRecordMode] enable: %s",
+               BoolToString(enable));
+        m_setting.singleAndMixRecordMode.Set(enable);
+    });
+}
+
+bool VumoAVApiImpl::GetMuxerStatus(int channel, AVE::MuxerStatus& status) {
+    return m_engine.Ask("GetMuxerStatus", false,
+                        [&](auto& engine) { return engine.GetMuxerStatus(&status, channel) == 0; });
+}
+
+unsigned VumoAVApiImpl::GetMuxerLastSideInfoTime(int channel) {
+    return m_engine.Ask("GetMuxerLastSideInfoTime", 0u,
+                        [&](auto& engine) { return engine.GetMuxerLastSideInfoTime(channel); });
+}
+
+// --- Mixed records and external sources ---
+
+bool VumoAVApiImpl::SetMixStreamRecordConfig(const MixStreamRecordConfig&) {
+    return Refuse("SetMixStreamRecordConfig", "mixer");
+}
+bool VumoAVApiImpl::SetMixInputStreamRecordConfig(const std::vector<MixInputStreamConfig>&,
+                                                  unsigned) {
+    return Refuse("SetMixInputStreamRecordConfig", "mixer");
+}
+bool VumoAVApiImpl::UpdateImageWatermarkConfig(std::shared_ptr<ImageWatermarkConfig>) {
+    return Refuse("UpdateImageWatermarkConfig", "mixer");
+}
+bool VumoAVApiImpl::StartExternalVideoPlay(int, const std::string&) {
+    return Refuse("StartExternalVideoPlay", "external video sources");
+}
+bool VumoAVApiImpl::StopExternalVideoPlay(int) {
+    return Refuse("StopExternalVideoPlay", "external video sources");
+}
+std::string VumoAVApiImpl::GetExternalVideoStreamID(int) {
+    return "";
+}
+
+}  // namespace VUMO::AV

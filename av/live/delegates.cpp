@@ -1,0 +1,61 @@
+#include "av/live/delegates.h"
+
+#include "av/live/callback_registration.h"
+#include "tivora/av.h"
+
+#define PRIVATE_LOG(...) vumolog_print(1, ESYSLOG_NOTICE, "PRIVATE", __LINE__, __VA_ARGS__)
+
+namespace VUMO::PRIVATE {
+namespace {
+
+using AV::CallbackCenter;
+
+template <typename Function, typename Setter>
+void SetDelegate(const char* name, const Function& fn, Setter setter) {
+    AV::Register("PRIVATE", name, fn, fn ? static_cast<const void*>(&fn) : nullptr,
+                 [setter](CallbackCenter& center, const Function& delegate, uint32_t seq) {
+                     (center.*setter)(delegate, seq);
+                 });
+}
+
+}  // namespace
+
+CVUMOTaskIO* GetMainTask() {
+    return AV::GetAVApiImpl()->GetMainTask();
+}
+
+void SetOnInitDoneDelegate(const std::function<void(int)>& fn) {
+    SetDelegate("[PRIVATE::SetOnInitDoneDelegate]", fn, &CallbackCenter::SetInitDoneDelegate);
+}
+
+void SetOnDomainNameUpdatedDelegate(const std::function<void(std::string, std::string, bool)>& fn) {
+    SetDelegate("[PRIVATE::SetOnDomainNameUpdatedDelegate]", fn,
+                &CallbackCenter::SetDomainNameDelegate);
+}
+
+void SetOnCACertUpdatedDelegate(const std::function<void(std::string)>& fn) {
+    SetDelegate("[PRIVATE::SetOnCACertUpdatedDelegate]", fn, &CallbackCenter::SetCACertDelegate);
+}
+
+void SetOnNetTypeChangedDelegate(const std::function<void(int)>& fn) {
+    SetDelegate("[PRIVATE::SetOnNetTypeChangedDelegate]", fn, &CallbackCenter::SetNetTypeDelegate);
+}
+
+void PreResolve(const std::string& host) {
+    PRIVATE_LOG("[PRIVATE::PreResolve] %s", host.c_str());
+    AV::GetVumoDNS().PreResolve(host);
+}
+
+std::vector<std::pair<std::string, int>> DNSResolve(const std::string& host, bool* fromCache) {
+    PRIVATE_LOG("[PRIVATE::DNSResolve] %s", host.c_str());
+    std::vector<std::pair<std::string, int>> addresses;
+    for (const ResolvedAddress& address : AV::GetVumoDNS().GetIpOfDomain(host, fromCache))
+        addresses.emplace_back(address.text, int(address.family));
+    return addresses;
+}
+
+}  // namespace VUMO::PRIVATE
+
+void VumoExternalLogWithNotice(const char* text) {
+    PRIVATE_LOG("[ExternalLog]: %s", text ? text : "");
+}

@@ -1,0 +1,150 @@
+#include "av/live/engine_notices.h"
+
+#include <cstring>
+
+#include "av/live/live_log.h"
+#include "av/net/log_url.h"
+#include "av/settings/callback_center.h"
+#include "av/settings/task_runner.h"
+
+namespace VUMO::AV {
+namespace {
+
+constexpr char kTag[] = "LiveShow";
+constexpr uint64_t kLogEvery = 1000;
+
+std::string Text(const char* text) {
+    return text ? text : "";
+}
+
+bool IsPlayChannel(int channel) {
+    return channel >= 0 && channel < AVE::GetMaxChannels();
+}
+
+}  // namespace
+
+std::string EngineNotices::StreamOf(int channel) const {
+    return IsPlayChannel(channel) ? m_show.GetPlayStreamID(channel) : "";
+}
+
+void EngineNotices::AVE_OnPlayBegin(int channel, const char* url, uint64_t veSeq) {
+    AV_LOG(ESYSLOG_NOTICE,
+           "KEY_RECORD [CVumoLiveShow::AVE_OnPlayBegin] chnIdx: %d, streamUrl: %s, veSeq: %u",
+           channel, LogUrl(Text(url)).c_str(), unsigned(veSeq));
+    PostToMainTask([this, channel, url = Text(url), veSeq] {
+        if (const auto play = m_show.GetPlayChannel(channel))
+            play->HandlePlaySuccess(url, uint32_t(veSeq));
+    });
+}
+
+void EngineNotices::AVE_OnPlayEnd(int channel, const char* url, int reason, uint64_t veSeq,
+                                  const uint8_t* detail, int detailLength) {
+    std::string text;
+    if (detail && detailLength > 0)
+        text.assign(reinterpret_cast<const char*>(detail),
+                    strnlen(reinterpret_cast<const char*>(detail), size_t(detailLength)));
+    AV_LOG(ESYSLOG_NOTICE,
+           "KEY_RECORD [CVumoLiveShow::AVE_OnPlayEnd] chnIdx: %d, streamUrl: %s, veSeq: %u, "
+           "detail:%d",
+           channel, LogUrl(Text(url)).c_str(), unsigned(veSeq), reason);
+    if (reason == 0) return;  // we stopped it
+    PostToMainTask([this, channel, url = Text(url), reason, veSeq, text] {
+        if (const auto play = m_show.GetPlayChannel(channel))
+            play->HandlePlayError(url, uint32_t(veSeq), reason, text);
+    });
+}
+
+void EngineNotices::AVE_OnPlayTraceEvent(int category, int event, int channel) {
+    PostToMainTask([this, category, event, channel] {
+        if (const auto play = m_show.GetPlayChannel(channel)) play->OnTraceEvent(category, event);
+    });
+}
+
+// --- Records. The stream is looked up now: by the time "mt" runs, the channel may play another ---
+
+void EngineNotices::AVE_OnRecordBegin(int channel, const char* path) {
+    AV_LOG(ESYSLOG_NOTICE,
+           "KEY_RECORD [CVumoLiveShow::AVE_OnRecordBegin] chnIdx: %d, path_and_name: %s", channel,
+           Text(path).c_str());
+    PostToMainTask([this, channel, streamID = StreamOf(channel), path = Text(path)] {
+        m_records.begun(channel, streamID, path);
+    });
+}
+
+void EngineNotices::AVE_OnRecordEnd(int channel, const char* path, int reason) {
+    const std::string streamID = StreamOf(channel);
+    AV_LOG(ESYSLOG_NOTICE,
+           "KEY_RECORD [CVumoLiveShow::AVE_OnRecordEnd] chnIdx: %d, streamId: %s, path_and_name: "
+           "%s, reason: %d",
+           channel, streamID.c_str(), Text(path).c_str(), reason);
+    PostToMainTask([this, channel, streamID, reason, path = Text(path)] {
+        m_records.ended(channel, streamID, reason, path);
+    });
+}
+
+void EngineNotices::AVE_OnVideoSizeChanged(int channel, int width, int height) {
+    const std::string streamID = StreamOf(channel);
+    AV_LOG(
+        ESYSLOG_NOTICE,
+        "KEY_RECORD [CVumoLiveShow::AVE_OnVideoSizeChanged] chnIdx: %d, streamId: %s, width: %d, "
+        "height: %d",
+        channel, streamID.c_str(), width, height);
+    if (streamID.empty() && IsPlayChannel(channel)) return;
+    PostToMainTask([streamID, width, height] {
+        GetCallbackCenter().OnRecordVideoSizeChanged(streamID.c_str(), width, height);
+    });
+}
+
+void EngineNotices::AVE_OnRemoteMicOperation(int channel, int operation, int reason) {
+    const std::string streamID = StreamOf(channel);
+    AV_LOG(ESYSLOG_NOTICE,
+           "KEY_RECORD [CVumoLiveShow::AVE_OnRemoteMicOperation] chnIdx: %d, streamId: %s, "
+           "operation: %d, reason: %d",
+           channel, streamID.c_str(), operation, reason);
+    if (streamID.empty() && IsPlayChannel(channel)) return;
+    PostToMainTask([streamID, operation, reason] {
+        GetCallbackCenter().OnRecordRemoteMicOperation(streamID.c_str(), operation, reason);
+    });
+}
+
+void EngineNotices::OnRecordFilePath(int channel, const char* path, int kind, unsigned first,
+                                     unsigned second) {
+    if (!path) {
+        AV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::OnRecordFilePath] file path is empty");
+        return;
+    }
+    const bool isExternal = channel >= 0 && !IsPlayChannel(channel);
+    const std::string streamID =
+        isExternal ? m_records.externalStreamID(channel) : StreamOf(channel);
+    if (streamID.empty() && channel >= 0) {
+        AV_LOG(
+            ESYSLOG_WARNING,
+            "KEY_RECORD [CVumoLiveShow::OnRecordFilePath] chnIdx: %d, path_and_name: %s, unmatch "
+            "state, skip",
+            channel, path);
+        return;
+    }
+    PostToMainTask([streamID, path = std::string(path), kind, first, second] {
+        GetCallbackCenter().OnRecordFilePath(streamID.c_str(), path.c_str(), kind, first, second);
+    });
+}
+
+int EngineNotices::OnRecordData(int channel, const void* data, int length) {
+    if (m_blocks++ % kLogEvery == 0)
+        AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::OnRecordData], nChannelIdx: %d, len : %d", channel,
+               length);
+    const std::string streamID = StreamOf(channel);
+    GetCallbackCenter().OnRecordData(streamID.empty() ? nullptr : streamID.c_str(), data,
+                                     unsigned(length));
+    return length;
+}
+
+int EngineNotices::OnSeek(int channel, long long offset, int whence) {
+    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::OnSeek], nChannelIdx: %d, offset: %lld, whence : %d",
+           channel, offset, whence);
+    const std::string streamID = StreamOf(channel);
+    GetCallbackCenter().OnRecordSeek(streamID.empty() ? nullptr : streamID.c_str(), offset, whence);
+    return 0;
+}
+
+}  // namespace VUMO::AV

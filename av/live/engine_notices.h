@@ -1,0 +1,57 @@
+// Takes the engine's notifications, which come on its own threads, over to "mt".
+//
+// Nothing here waits for "mt", since "mt" waits for the engine in its turn; and nothing calls the
+// application from inside an engine call, except the record data, which the muxer's thread hands
+// over itself.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <string>
+
+#include "av/live/engine_owner.h"
+#include "av/live/live_show.h"
+
+namespace VUMO::AV {
+
+class EngineNotices final : public AVE::CEngine::IStreamNotify,
+                            public AVE::CEngine::CRecordDataCallback,
+                            public AVE::CEngine::CRecordPathCallback {
+public:
+    // What the owner knows about records. On "mt", except the stream ID.
+    struct RecordEvents {
+        std::function<void(int channel, const std::string& streamID, const std::string& path)>
+            begun;
+        std::function<void(int channel, const std::string& streamID, int reason,
+                           const std::string& path)>
+            ended;
+        std::function<std::string(int channel)> externalStreamID;  // any thread
+    };
+
+    EngineNotices(CVumoLiveShow& show, RecordEvents records)
+        : m_show(show), m_records(std::move(records)) {}
+
+    void AVE_OnPlayBegin(int channel, const char* url, uint64_t veSeq) override;
+    void AVE_OnPlayEnd(int channel, const char* url, int reason, uint64_t veSeq,
+                       const uint8_t* detail, int detailLength) override;
+    void AVE_OnRecordBegin(int channel, const char* path) override;
+    void AVE_OnRecordEnd(int channel, const char* path, int reason) override;
+    void AVE_OnVideoSizeChanged(int channel, int width, int height) override;
+    void AVE_OnPlayTraceEvent(int category, int event, int channel) override;
+    void AVE_OnRemoteMicOperation(int channel, int operation, int reason) override;
+
+    int OnRecordData(int channel, const void* data, int length) override;
+    int OnSeek(int channel, long long offset, int whence) override;
+    void OnRecordFilePath(int channel, const char* path, int kind, unsigned first,
+                          unsigned second) override;
+
+private:
+    // Empty also for the mixed record and for external channels.
+    std::string StreamOf(int channel) const;
+
+    CVumoLiveShow& m_show;
+    const RecordEvents m_records;
+    std::atomic<uint64_t> m_blocks{0};
+};
+
+}  // namespace VUMO::AV

@@ -1,0 +1,24 @@
+// Host names for "mt", which must not wait for a look-up: it serves every room and every callback.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "av/dispatch/stream_info.h"
+#include "av/settings/task_runner.h"
+
+namespace VUMO::AV {
+
+// Addresses as far as they are known.
+std::vector<std::string> GetKnownIps(const std::string& host);
+// The same for the host of a URL, as lines of the type "local_dns".
+std::vector<IPInfo> GetKnownLines(const std::string& url);
+
+// True: every host is known. Otherwise `then` runs later, on "mt", once all were looked up, found
+// or not; that takes up to 2 s for each.
+bool ResolveHosts(const std::vector<std::string>& hosts, Job then);
+
+// Starts the look-ups of the hosts of a stream's URLs, so that a later play finds them done.
+void PreResolveStream(const VumoLiveStream& stream);
+
+}  // namespace VUMO::AV

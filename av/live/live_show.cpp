@@ -1,0 +1,267 @@
+#include "av/live/live_show.h"
+
+#include <algorithm>
+
+#include "av/dispatch/url_template.h"
+#include "av/live/host_lookup.h"
+#include "av/live/live_log.h"
+#include "av/settings/callback_center.h"
+#include "av/settings/task_runner.h"
+#include "base/names.h"
+#include "kernel/module/datacollector/data_collector.h"
+
+namespace VUMO::AV {
+namespace {
+
+constexpr char kTag[] = "LiveShow";
+constexpr int kPublishChannelCount = 2;
+
+// Low-latency servers where the stream has any, else those of the content network.
+const std::vector<ResourceType>& ResourceTypesOf(const VumoLiveStream& stream) {
+    return GetStrategyResourceTypes(stream.ultraServers.empty() ? kCdnOnly : kRtcOnly);
+}
+
+}  // namespace
+
+void CVumoLiveShow::Init(int playChannelCount) {
+    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::Init], enter.");
+    for (int i = int(m_publishChannels.size()); i < kPublishChannelCount; ++i)
+        m_publishChannels.emplace_back(i);
+    {
+        std::lock_guard lock(m_playChannelsMutex);
+        for (int i = int(m_playChannels.size()); i < playChannelCount; ++i) {
+            const auto& channel =
+                m_playChannels.emplace_back(std::make_shared<PlayChannel>(i, m_engine));
+            channel->SetSpeedUpIPCallback([this] { return GetSpeedUpIPCallback(); });
+        }
+        m_prePlayStates.resize(m_playChannels.size());
+    }
+    m_streamMgr.Init();
+    m_streamMgr.SetCallback(this);
+}
+
+void CVumoLiveShow::Uninit() {
+    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::Uninit], enter.");
+    m_channelID.clear();
+    m_isLoggedIn = false;
+    ResetChannels();
+    std::vector<std::shared_ptr<PlayChannel>> channels;  // end outside the lock
+    {
+        std::lock_guard lock(m_playChannelsMutex);
+        channels.swap(m_playChannels);
+        m_prePlayStates.clear();
+    }
+    m_publishChannels.clear();
+    m_streamMgr.SetCallback(nullptr);
+    m_streamMgr.Uninit();
+}
+
+// --- Login ---
+
+bool CVumoLiveShow::LoginChannel(const std::string& userID, const std::string& userName,
+                                 const std::string& channelID) {
+    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::LoginChannel], enter.");
+    m_isLoggedIn = m_streamMgr.AudienceLogin(userID, userName, channelID);
+    m_channelID = m_isLoggedIn ? channelID : "";
+    if (m_isLoggedIn) {
+        GetSetting().SetUserID(userID);
+        GetSetting().SetUserName(userName);
+    } else {
+        AV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::LoginChannel], AudienceLogin failed.");
+    }
+    const bool result = m_isLoggedIn;  // the callback may log out again
+    GetCallbackCenter().OnLoginChannel(userID.c_str(), channelID.c_str(),
+                                       result ? 0 : unsigned(-1));
+    return result;
+}
+
+void CVumoLiveShow::LogoutChannel() {
+    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::LogoutChannel], enter.");
+    for (PublishChannel& channel : m_publishChannels) channel.Logout();
+    for (const auto& channel : m_playChannels) {
+        channel->StopPlayStream("LogoutChannel", false);
+        SetPrePlayState(*channel, PrePlayState::Ended);
+    }
+    ResetChannels();
+    const std::string userID = GetSetting().GetUserID();
+    if (m_isLoggedIn) m_streamMgr.AudienceLogout(userID);
+    const std::string channelID = std::exchange(m_channelID, "");
+    m_isLoggedIn = false;
+    PostToMainTask([userID, channelID] { GetDataCollector().Upload(userID, channelID); });
+    GetCallbackCenter().OnLogoutChannel(userID.c_str(), channelID.c_str(), 0);
+}
+
+bool CVumoLiveShow::IsCurrentLogin(const std::string& userID, const std::string& channelID) const {
+    return userID == GetSetting().GetUserID() && channelID == m_channelID;
+}
+
+void CVumoLiveShow::OnChannelDisconnected(uint32_t error, const std::string& userID,
+                                          const std::string& channelID) {
+    if (!IsCurrentLogin(userID, channelID)) {
+        AV_LOG(ESYSLOG_WARNING,
+               "[CVumoLiveShow::OnChannelDisconnected], userid or channel not matched");
+        return;
+    }
+    AV_LOG(ESYSLOG_ERROR,
+           "[CVumoLiveShow::OnChannelDisconnected], enter. err: %u, user: %s, channel: %s", error,
+           userID.c_str(), channelID.c_str());
+    GetCallbackCenter().OnDisconnected(userID.c_str(), channelID.c_str(), error);
+}
+
+// --- Play ---
+
+bool CVumoLiveShow::PlayStream(const std::string& streamText, unsigned index,
+                               VumoStreamExtraPlayInfo extra) {
+    std::string streamID, params;
+    SplitStreamParams(streamText, streamID, params);
+    const auto channel = GetPlayChannel(int(index));
+    if (!channel) {
+        NotifyPlayEvent(streamText, kStateFatalError);
+        return false;
+    }
+    if (streamText.starts_with("file://")) return channel->PlayLocalFile(streamText);
+    if (!params.empty()) extra.params = params;
+    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::PlayStream], enter. stream: %s, chn: %u, biz type: %d",
+           streamID.c_str(), index, int(Setting::GetBizType()));
+    return PlayStreamInner(streamID, *channel, extra);
+}
+
+bool CVumoLiveShow::PlayStreamInner(const std::string& streamID, PlayChannel& channel,
+                                    const VumoStreamExtraPlayInfo& extra) {
+    if (!m_isLoggedIn) {
+        VerboseLog("Audience is not Login, You Must Call LoginChannel First!");
+        NotifyPlayEvent(streamID, kStateNotLoginError);
+        return false;
+    }
+    VumoLiveStream stream;
+    if (CVumoLiveStreamMgr::MakeStreamInfo(streamID, extra, stream) ||
+        m_streamMgr.FindStreamInfo(streamID, stream, false)) {
+        AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::PlayStreamInner], stream found.");
+        StartPlay(channel, stream, extra.params);
+        return true;
+    }
+    if (!m_streamMgr.SyncData(true)) {
+        AV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::PlayStreamInner], SyncData failed.");
+        VerboseLog("fetch stream error");
+        NotifyPlayEvent(streamID, kStateFetchStreamError);
+        return false;
+    }
+    channel.InitPlayInfo(streamID, extra.params);
+    SetPrePlayState(channel, PrePlayState::StartingConnection);
+    return true;
+}
+
+void CVumoLiveShow::StartPlay(PlayChannel& channel, const VumoLiveStream& stream,
+                              const std::string& params) {
+    SetPrePlayState(channel, PrePlayState::Started);
+    channel.PlayStream(ResourceTypesOf(stream), stream, params, m_channelID, true);
+}
+
+void CVumoLiveShow::OnSyncDataComplete(uint32_t, const std::string& userID,
+                                       const std::string& channelID) {
+    if (!IsCurrentLogin(userID, channelID)) {
+        AV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::OnSyncDataComplete], user: %s, chn: %s mismatched!",
+               userID.c_str(), channelID.c_str());
+        return;
+    }
+    for (size_t i = 0; i < m_playChannels.size(); ++i) {
+        if (m_prePlayStates[i] != PrePlayState::StartingConnection) continue;
+        PlayChannel& channel = *m_playChannels[i];
+        const std::string streamID = channel.GetStreamID();
+        VumoLiveStream stream;
+        if (m_streamMgr.FindStreamInfo(streamID, stream, true)) {
+            StartPlay(channel, stream, std::string(channel.GetParams()));
+            continue;
+        }
+        AV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::OnSyncDataComplete], find no stream info: %s",
+               streamID.c_str());
+        VerboseLog(
+            "Play Stream Error, Check 1)StreamID: %s whether exist. 2)AppID: %u. "
+            "3)TestEnvironment: %d",
+            streamID.c_str(), GetSetting().GetAppID(), GetSetting().GetUseTestEnv());
+        SetPrePlayState(channel, PrePlayState::Ended);
+        NotifyPlayEvent(streamID, kStateNoStreamError);
+        channel.Reset();
+    }
+}
+
+bool CVumoLiveShow::StopPlayStream(const std::string& streamText) {
+    std::string streamID, params;
+    SplitStreamParams(streamText, streamID, params);
+    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::StopPlayStream], streamID: %s", streamID.c_str());
+    auto channel = FindPlayChannelOfStream(streamID);
+    // The name of a local file may hold a "?".
+    if (!channel && !params.empty()) channel = FindPlayChannelOfStream(streamText);
+    if (!channel) return false;
+    channel->StopPlayStream("", true);
+    SetPrePlayState(*channel, PrePlayState::Ended);
+    return true;
+}
+
+// --- Channels ---
+
+std::shared_ptr<PlayChannel> CVumoLiveShow::GetPlayChannel(int index) const {
+    if (index >= 0 && size_t(index) < m_playChannels.size()) return m_playChannels[size_t(index)];
+    AV_LOG(ESYSLOG_ERROR,
+           "[CVumoLiveShow::GetPlayChannel] error, chnIdx overflow! chnIdx: %d, chnSize: %d", index,
+           int(m_playChannels.size()));
+    VerboseLog("Didn't find PlayChannel of chnIdx: %d", index);
+    return nullptr;
+}
+
+std::string CVumoLiveShow::GetPlayStreamID(int index) const {
+    std::lock_guard lock(m_playChannelsMutex);
+    const bool exists = index >= 0 && size_t(index) < m_playChannels.size();
+    return exists ? m_playChannels[size_t(index)]->GetStreamID() : "";
+}
+
+std::shared_ptr<PlayChannel> CVumoLiveShow::FindPlayChannelOfStream(
+    const std::string& streamID) const {
+    const auto found =
+        std::find_if(m_playChannels.begin(), m_playChannels.end(), [&](const auto& channel) {
+            return !streamID.empty() && channel->GetStreamID() == streamID;
+        });
+    if (found != m_playChannels.end()) return *found;
+    AV_LOG(
+        ESYSLOG_ERROR,
+        "[CVumoLiveShow::FindPlayChannelOfStream] error, didn't find PlayChannel of streamID: %s",
+        streamID.c_str());
+    VerboseLog("Didn't find PlayChannel of streamID: %s", streamID.c_str());
+    return nullptr;
+}
+
+void CVumoLiveShow::SetPrePlayState(const PlayChannel& channel, PrePlayState state) {
+    AV_LOG(ESYSLOG_NOTICE,
+           "[CVumoLiveShow::SetPrePlayState], chnIdx: %d, state: %s, stateCount: %d",
+           channel.GetChannelIndex(), PrePlayStateName(int(state)), int(m_prePlayStates.size()));
+    m_prePlayStates[size_t(channel.GetChannelIndex())] = state;
+}
+
+void CVumoLiveShow::NotifyPlayEvent(const std::string& streamID, VumoAVAPIState state) {
+    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::NotifyPlayEvent] %s, %s", streamID.c_str(),
+           LiveStateName(state));
+    GetCallbackCenter().OnPlayStateUpdate(GetSetting().GetUserID().c_str(), m_channelID.c_str(),
+                                          state, streamID.c_str());
+}
+
+void CVumoLiveShow::ResetChannels() {
+    for (PublishChannel& channel : m_publishChannels) channel.Reset();
+    for (const auto& channel : m_playChannels) channel->Reset();
+}
+
+PlayChannel::SpeedUpAddresses CVumoLiveShow::GetSpeedUpIPCallback() {
+    PlayChannel::SpeedUpAddresses found;
+    for (const PublishChannel& channel : m_publishChannels) {
+        found = channel.GetSpeedUpIPInfo();
+        if (!found.ultraIp.empty()) return found;
+    }
+    return found;
+}
+
+// --- Publishing, which this build doesn't do ---
+
+void CVumoLiveShow::OnLoginToPublishResult(uint32_t, const std::string&, const std::string&,
+                                           const std::string&, const AnchorPublishInfo&, int) {}
+void CVumoLiveShow::OnCleanPublishState(uint32_t, int) {}
+
+}  // namespace VUMO::AV

@@ -1,0 +1,77 @@
+// Leads the plays: keeps the login to a live channel, finds out where a stream is, and gives it to
+// the play channel that the application chose.
+//
+// On "mt", except GetPlayStreamID(). Results go to the application through the callback centre.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "av/live/engine_owner.h"
+#include "av/live/extra_play_info.h"
+#include "av/live/live_stream_mgr.h"
+#include "av/live/play_channel.h"
+#include "av/live/publish_channel.h"
+
+namespace VUMO::AV {
+
+class CVumoLiveShow : private IVumoLiveStreamMgrCallback {
+public:
+    explicit CVumoLiveShow(EngineOwner& engine) : m_engine(engine) {}
+
+    void Init(int playChannelCount);
+    void Uninit();  // ends all plays without a report
+
+    bool LoginChannel(const std::string& userID, const std::string& userName,
+                      const std::string& channelID);
+    void LogoutChannel();
+
+    // True: the play channel took the stream, or waits for the stream list.
+    bool PlayStream(const std::string& streamText, unsigned index, VumoStreamExtraPlayInfo extra);
+    bool StopPlayStream(const std::string& streamText);
+
+    // Null, and a log line, for an index without a channel.
+    std::shared_ptr<PlayChannel> GetPlayChannel(int index) const;
+    // Empty when the channel plays nothing. Any thread.
+    std::string GetPlayStreamID(int index) const;
+
+    CVumoLiveStreamMgr& StreamMgr() { return m_streamMgr; }
+
+private:
+    enum class PrePlayState : int { Ended = 0, StartingConnection = 1, Started = 2 };
+
+    std::shared_ptr<PlayChannel> FindPlayChannelOfStream(const std::string& streamID) const;
+    bool PlayStreamInner(const std::string& streamID, PlayChannel& channel,
+                         const VumoStreamExtraPlayInfo& extra);
+    void StartPlay(PlayChannel& channel, const VumoLiveStream& stream, const std::string& params);
+    void SetPrePlayState(const PlayChannel& channel, PrePlayState state);
+    void NotifyPlayEvent(const std::string& streamID, VumoAVAPIState state);
+    void ResetChannels();
+    PlayChannel::SpeedUpAddresses GetSpeedUpIPCallback();
+    bool IsCurrentLogin(const std::string& userID, const std::string& channelID) const;
+
+    // Of the stream manager.
+    void OnLoginToPublishResult(uint32_t error, const std::string& userID,
+                                const std::string& channelID, const std::string& mixStreamAlias,
+                                const AnchorPublishInfo& publish, int channelIndex) override;
+    void OnChannelDisconnected(uint32_t error, const std::string& userID,
+                               const std::string& channelID) override;
+    void OnSyncDataComplete(uint32_t error, const std::string& userID,
+                            const std::string& channelID) override;
+    void OnCleanPublishState(uint32_t publishSeq, int error) override;
+
+    EngineOwner& m_engine;
+    CVumoLiveStreamMgr m_streamMgr;
+    bool m_isLoggedIn = false;
+    std::string m_channelID;  // of the login; empty while logged out
+
+    std::vector<PublishChannel> m_publishChannels;
+    // The list changes under the mutex, since the engine's threads look stream IDs up.
+    mutable std::mutex m_playChannelsMutex;
+    std::vector<std::shared_ptr<PlayChannel>> m_playChannels;
+    std::vector<PrePlayState> m_prePlayStates;  // one for each play channel
+};
+
+}  // namespace VUMO::AV

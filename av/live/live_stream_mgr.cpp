@@ -1,0 +1,214 @@
+#include "av/live/live_stream_mgr.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <cstring>
+
+#include "av/live/host_lookup.h"
+#include "av/live/live_log.h"
+#include "av/live/service_error_name.h"
+#include "av/net/http_center.h"
+#include "av/net/log_url.h"
+#include "av/settings/av_context.h"
+#include "av/settings/setting.h"
+#include "base/names.h"
+#include "base/task_io.h"
+
+namespace VUMO::AV {
+namespace {
+
+constexpr char kTag[] = "StreamMgr";
+constexpr uint32_t kMaxSyncFailures = 9;
+
+}  // namespace
+
+void CVumoLiveStreamMgr::Init() {
+    Reset();
+    SetTask(GetMainTask());
+}
+
+void CVumoLiveStreamMgr::Reset() {
+    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::Reset] enter");
+    KillTimer(kHeartbeatTimer);
+    ++m_epoch;
+    m_loginType = 0;
+    m_liveID = m_oldLiveID = m_listVersion = m_playListVersion = m_syncFailures = 0;
+    m_forcedSyncRuns = false;
+    m_heartbeatMs = 0;
+    m_heartbeatLoginTypes = 0;
+    m_loginSeq = m_logoutSeq = m_cleanSeq = 0;
+    m_channelID.clear();
+    m_streams.clear();
+    m_publishStreamID.clear();
+    m_session.clear();
+}
+
+// --- Audience ---
+
+bool CVumoLiveStreamMgr::AudienceLogin(const std::string& userID, const std::string& userName,
+                                       const std::string& channelID) {
+    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::AudienceLogin], useID: %s, userName: %s, chn: %s",
+           userID.c_str(), userName.c_str(), channelID.c_str());
+    if (channelID.empty() || userID.empty()) {
+        VerboseLog("userID(%s) is empty or ChannelID(%s) is empty", userID.c_str(),
+                   channelID.c_str());
+        return false;
+    }
+    // What the former channel was still asked for says nothing about this one.
+    ++m_epoch;
+    m_forcedSyncRuns = false;
+    m_loginType |= kAudience;
+    m_channelID = channelID;
+    return true;
+}
+
+bool CVumoLiveStreamMgr::AudienceLogout(const std::string& userID) {
+    AV_LOG(ESYSLOG_NOTICE,
+           "[CVumoLiveStreamMgr::AudienceLogout], userID: %s, liveID: %u, login type: %d",
+           userID.c_str(), m_liveID, m_loginType);
+    if (!(m_loginType & kAudience)) return false;
+    Reset();
+    return true;
+}
+
+bool CVumoLiveStreamMgr::FindStreamInfo(const std::string& streamID, VumoLiveStream& out,
+                                        bool acceptConstruct) {
+    if (streamID.empty()) return false;
+    const auto found = std::find_if(m_streams.begin(), m_streams.end(), [&](auto& stream) {
+        return stream.streamAlias.substr(0, stream.streamAlias.find('?')) == streamID;
+    });
+    if (found != m_streams.end()) {
+        out = *found;
+        out.streamAlias = streamID;
+        AV_LOG(ESYSLOG_NOTICE,
+               "[CVumoLiveStreamMgr::FindStreamInfo], FOUND %s stream info IN CACHE",
+               streamID.c_str());
+        return true;
+    }
+    const int strategy = GetSetting().GetEffectivePlayInfoStrategy();
+    if ((strategy == kStrategyTemplate || acceptConstruct) &&
+        ConstructStreamInfo(streamID, out, false)) {
+        AV_LOG(ESYSLOG_NOTICE,
+               "[CVumoLiveStreamMgr::FindStreamInfo], CONSTRUCT %s stream info, strategy: %s, "
+               "accept construct: %d",
+               streamID.c_str(), InfoStrategyName(strategy), acceptConstruct);
+        return true;
+    }
+    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::FindStreamInfo], stream %s NOT FOUND",
+           streamID.c_str());
+    return false;
+}
+
+bool CVumoLiveStreamMgr::MakeStreamInfo(const std::string& streamID,
+                                        const VumoStreamExtraPlayInfo& extra, VumoLiveStream& out) {
+    if (!GetSetting().allowPlayingSpecificUrl.Get()) {
+        if (!extra.rtmpUrls.empty() || !extra.flvUrls.empty()) {
+            VerboseLog("NOT ALLOW PLAYING SPECIFIC URL");
+            AV_LOG(ESYSLOG_ERROR,
+                   "[CVumoLiveStreamMgr::MakeStreamInfo] NOT ALLOW PLAYING SPECIFIC URL");
+        }
+        return false;
+    }
+    const auto take = [](const std::vector<std::string>& urls, const std::string& scheme,
+                         std::vector<std::string>& into) {
+        for (const std::string& url : urls) {
+            const std::string shown = LogUrl(url);
+            const bool fits = url.size() >= scheme.size() &&
+                              strncasecmp(url.c_str(), scheme.c_str(), scheme.size()) == 0;
+            if (!fits) {
+                VerboseLog("BAD SCHEMA: %s", shown.c_str());
+                AV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::MakeStreamInfo] BAD SCHEMA: %s",
+                       shown.c_str());
+                continue;
+            }
+            AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::MakeStreamInfo] using extra: %s",
+                   shown.c_str());
+            into.push_back(url);
+        }
+    };
+    take(extra.rtmpUrls, "rtmp", out.rtmpUrls);
+    take(extra.flvUrls, "http", out.flvUrls);
+    out.streamAlias = streamID;
+    out.kind = kStreamExtra;
+    BuildServerInfoLists(out);
+    return !out.rtmpUrls.empty() || !out.flvUrls.empty();
+}
+
+// --- The stream list ---
+
+void CVumoLiveStreamMgr::HandleSyncDataRsp(const Answer& answer, std::string userID, bool forced) {
+    std::string channelID = m_channelID;
+    if (forced) m_forcedSyncRuns = false;
+    if (answer.error != 0) {
+        // Nothing is known about the list, so it stays as it is.
+        if (!forced && answer.error != uint32_t(BASE::kHttpFrequencyLimited))
+            CountSyncFailure(answer.error, userID);
+    } else {
+        if (const auto name = answer.data["id_name"].GetStdString(); !name.empty()) userID = name;
+        if (const auto name = answer.data["live_channel"].GetStdString(); !name.empty())
+            channelID = name;
+        m_oldLiveID = 0;
+        m_syncFailures = 0;
+        if (answer.data.IsValid()) TakeSyncData(answer.data);
+    }
+    if (m_callback) m_callback->OnSyncDataComplete(answer.error, userID, channelID);
+}
+
+void CVumoLiveStreamMgr::CountSyncFailure(uint32_t error, const std::string& userID) {
+    ++m_syncFailures;
+    AV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::OnSyncData], err: %u, count: %u", error,
+           m_syncFailures);
+    if (m_loginType != 0 && m_syncFailures > kMaxSyncFailures && m_callback)
+        m_callback->OnChannelDisconnected(error, userID, m_channelID);
+}
+
+void CVumoLiveStreamMgr::TakeSyncData(const CVumoJson& data) {
+    const uint32_t liveID = data["live_id"].GetUInt();
+    if (m_liveID != 0 && m_liveID != liveID) {
+        AV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::OnSyncData], liveID expect %u, but receive %u",
+               m_liveID, liveID);
+        return;
+    }
+    if (m_liveID == 0 && liveID != 0) {
+        AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::OnSyncData], get new live id: %u", liveID);
+        m_liveID = liveID;
+        m_listVersion = m_playListVersion = 0;
+    }
+    m_listVersion = data["tid"].GetUInt();
+    const uint32_t playListVersion = data["play_tid"].GetUInt();
+    if (playListVersion == m_playListVersion) return;
+
+    m_playListVersion = playListVersion;
+    m_streams.clear();
+    const CVumoJson play = data["play"];
+    for (unsigned i = 0; i < play.GetArraySize(); ++i)
+        PreResolveStream(m_streams.emplace_back(ParseLiveStream(play[i])));
+    if (!m_streams.empty()) return;
+    AV_LOG(ESYSLOG_NOTICE,
+           "[CVumoLiveStreamMgr::OnStreamListUpdate], all stream remove, reset live id");
+    m_liveID = m_listVersion = m_playListVersion = 0;
+}
+
+// --- Heartbeat ---
+
+void CVumoLiveStreamMgr::SetHeartBeatInterval(uint32_t seconds) {
+    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::SetHeartBeatInterval], %u", seconds);
+    KillTimer(kHeartbeatTimer);
+    m_heartbeatMs = std::min(seconds, UINT32_MAX / 1000) * 1000;
+    if (m_heartbeatMs != 0) SetTimer(m_heartbeatMs, kHeartbeatTimer, false);
+}
+
+void CVumoLiveStreamMgr::OnTimer(unsigned id) {
+    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::OnTimer], login type: %u, timer: %u",
+           unsigned(m_loginType), id);
+    if (id != kHeartbeatTimer) return;
+    if (m_loginType != 0 && m_heartbeatLoginTypes != 0) {
+        SyncData(false);
+        return;
+    }
+    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::OnTimer], kill timer");
+    KillTimer(kHeartbeatTimer);
+    m_heartbeatMs = 0;
+}
+
+}  // namespace VUMO::AV
