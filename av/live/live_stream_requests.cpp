@@ -2,7 +2,7 @@
 
 #include <rapidjson/document.h>
 
-#include <variant>
+#include <optional>
 
 #include "av/dispatch/http_request.h"
 #include "av/dispatch/speed_report.h"
@@ -31,23 +31,26 @@ bool IsHeartbeat(std::string_view path) {
 
 // A member of a request, beside the common ones. Empty texts and lists are left out.
 struct CVumoLiveStreamMgr::Member {
-    const char* name;
-    std::variant<int64_t, std::string, std::vector<PingServerResult>> value;
+    Member(const char* name, int64_t number) : name(name), number(number) {}
+    Member(const char* name, std::string text) : name(name), text(std::move(text)) {}
+    Member(const char* name, std::vector<PingServerResult> speedTest)
+        : name(name), speedTest(std::move(speedTest)) {}
 
     void AddTo(rapidjson::Document& document) const {
         auto& allocator = document.GetAllocator();
         const auto key = rapidjson::StringRef(name);
-        if (const auto* number = std::get_if<int64_t>(&value)) {
-            document.AddMember(key, *number, allocator);
-        } else if (const auto* text = std::get_if<std::string>(&value)) {
-            if (!text->empty())
-                document.AddMember(key, rapidjson::Value(text->c_str(), allocator), allocator);
-        } else {
-            rapidjson::Value array(rapidjson::kArrayType);
-            if (SpeedDetailToJson(array, std::get<std::vector<PingServerResult>>(value), allocator))
-                document.AddMember(key, array, allocator);
-        }
+        if (number) document.AddMember(key, *number, allocator);
+        if (!text.empty())
+            document.AddMember(key, rapidjson::Value(text.c_str(), allocator), allocator);
+        rapidjson::Value array(rapidjson::kArrayType);
+        if (SpeedDetailToJson(array, speedTest, allocator))
+            document.AddMember(key, array, allocator);
     }
+
+    const char* name;
+    std::optional<int64_t> number;
+    std::string text;
+    std::vector<PingServerResult> speedTest;
 };
 
 // The members are fixed here, on "mt"; the builder runs on "hc", once for each try.

@@ -7,6 +7,7 @@
 #include "service/config_service.h"
 #include "service/dispatch_service.h"
 #include "service/http_table.h"
+#include "service/live_service.h"
 #include "service/push_server.h"
 #include "service/report_service.h"
 #include "service/room_service.h"
@@ -16,7 +17,7 @@ namespace standin {
 class ServiceStandin {
 public:
     explicit ServiceStandin(const Secrets& secrets)
-        : config(http, secrets), dispatch(http), report(http, secrets), room(http, secrets, push) {}
+        : config(http, secrets), dispatch(http), report(http, secrets), live(http, secrets), room(http, secrets, push) {}
     // The handlers use the services below the table, so the server ends first.
     ~ServiceStandin() { http.Stop(); }
 
@@ -38,6 +39,7 @@ public:
     ConfigService config;
     DispatchService dispatch;
     ReportService report;
+    LiveService live;
     RoomService room;
 };
 
