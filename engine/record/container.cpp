@@ -6,7 +6,7 @@
 #include "engine/codec/aac_config.h"
 #include "engine/framework/log.h"
 #include "engine/framework/tick_ms.h"
-#include "engine/record/unused_track.h"
+#include "engine/record/head_patch.h"
 
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -50,7 +50,9 @@ const char* FormatName(MuxType type) {
     return "mp4";
 }
 
-bool IsMpegTs(MuxType type) { return type == MuxType::MpegTs || type == MuxType::Hls; }
+bool IsMpegTs(MuxType type) {
+    return type == MuxType::MpegTs || type == MuxType::Hls;
+}
 
 void SetExtradata(AVCodecParameters* par, std::span<const uint8_t> config) {
     av_freep(&par->extradata);
@@ -128,8 +130,8 @@ CContainer::OpenResult CContainer::Open(const VideoTrack* video, const AudioTrac
         return OpenResult::ContainerFailed;
     }
 
-    m_keepsHead = video && !video->arrived &&
-                  (m_type == MuxType::Matroska || m_fragmentSeconds > 0);
+    const bool isGuess = (video && !video->arrived) || (audio && !audio->arrived);
+    m_keepsHead = isGuess && (m_type == MuxType::Matroska || m_fragmentSeconds > 0);
 
     AVDictionary* options = nullptr;
     av_dict_set(&options, "use_editlist", "0", 0);
@@ -154,7 +156,9 @@ CContainer::OpenResult CContainer::Open(const VideoTrack* video, const AudioTrac
     return OpenResult::Ok;
 }
 
-AVStream* CContainer::AddStream() { return avformat_new_stream(m_context, nullptr); }
+AVStream* CContainer::AddStream() {
+    return avformat_new_stream(m_context, nullptr);
+}
 
 bool CContainer::AddVideo(const VideoTrack& video) {
     AVStream* stream = m_video.stream = AddStream();
@@ -184,9 +188,12 @@ bool CContainer::AddAudio(const AudioTrack& audio) {
     stream->time_base = {1, audio.format.sampleRate};
     m_audio.config.assign(audio.format.Config().begin(), audio.format.Config().end());
     m_audio.announced = audio.arrived;
-    if (audio.arrived) {
-        if (!IsMpegTs(m_type)) SetExtradata(stream->codecpar, m_audio.config);
-    } else if (m_type == MuxType::Flv) {
+    m_guessedAudio = m_fragmentSeconds > 0 && !audio.arrived;
+    if (m_guessedAudio && m_audio.config.empty())
+        m_audio.config.assign(std::begin(kUsualAacConfig), std::end(kUsualAacConfig));
+    if ((audio.arrived || m_guessedAudio) && !IsMpegTs(m_type)) {
+        SetExtradata(stream->codecpar, m_audio.config);
+    } else if (!audio.arrived && m_type == MuxType::Flv) {
         // FLV would write an empty AAC header. MP3 has none, and the codec stands in every tag.
         stream->codecpar->codec_id = AV_CODEC_ID_MP3;
         stream->codecpar->sample_rate = 44100;
@@ -213,8 +220,9 @@ bool CContainer::UpdateAudio(const AudioTrack& audio) {
     AVCodecParameters* par = m_audio.stream->codecpar;
     const bool sameCodec = par->codec_id == AudioCodecId(audio.format);
     const bool sameConfig = std::ranges::equal(config, m_audio.config);
-    if (m_audio.packets > 0 || m_audio.announced) {
-        if (sameCodec && sameConfig) return true;
+    const bool begun = m_audio.packets > 0 || m_audio.announced;
+    if (begun && sameCodec && sameConfig) return true;
+    if (begun && !m_guessedAudio) {
         // These tell the configuration again in the stream.
         const bool canChange = m_type != MuxType::Mp4 && m_type != MuxType::Matroska;
         if (!sameCodec || !canChange) return false;
@@ -223,13 +231,16 @@ bool CContainer::UpdateAudio(const AudioTrack& audio) {
     }
     Log("[Info] Muxer -- %d audio config update.\n", m_instance);
     FillAudio(par, audio);
+    if (m_guessedAudio && !sameConfig) m_wrongAudioConfig = m_audio.config;
+    m_guessedAudio = false;
     m_audio.config.assign(config.begin(), config.end());
     if (!IsMpegTs(m_type)) m_audio.newConfig = m_audio.config;
     return true;
 }
 
 int64_t CContainer::ToTicks(const Track& track, int64_t time) const {
-    return av_rescale_q_rnd(std::max<int64_t>(time - m_origin, 0), kRecordTimeBase, track.stream->time_base, AV_ROUND_NEAR_INF);
+    return av_rescale_q_rnd(std::max<int64_t>(time - m_origin, 0), kRecordTimeBase,
+                            track.stream->time_base, AV_ROUND_NEAR_INF);
 }
 
 int64_t CContainer::NextDts(Track& track, int64_t time) {
@@ -296,8 +307,8 @@ bool CContainer::WritePacket(Track& track, std::span<const uint8_t> data, int64_
     m_packet->duration = duration;
     m_packet->flags = key ? AV_PKT_FLAG_KEY : 0;
     if (!track.newConfig.empty()) {
-        uint8_t* side = av_packet_new_side_data(m_packet, AV_PKT_DATA_NEW_EXTRADATA,
-                                                track.newConfig.size());
+        uint8_t* side =
+            av_packet_new_side_data(m_packet, AV_PKT_DATA_NEW_EXTRADATA, track.newConfig.size());
         if (side) std::ranges::copy(track.newConfig, side);
     }
     const bool written = av_write_frame(m_context, m_packet) >= 0;
@@ -315,22 +326,25 @@ bool CContainer::WritePacket(Track& track, std::span<const uint8_t> data, int64_
 void CContainer::BeginFragments(int64_t time) {
     if (time - m_firstTime < int64_t{m_fragmentSeconds} * kRecordTimeBase.den) return;
     m_fragmentsBegun = true;
-    if (m_audio.stream && m_audio.packets == 0 && m_pendingAudio.payload.empty() &&
-        m_audio.stream->codecpar->codec_id == AV_CODEC_ID_AAC) {
-        // One silent frame begins the track.
-        auto silence = GetAacSilentFrame(m_audio.config.data(), int(m_audio.config.size()));
-        if (silence.empty()) {
-            m_audio.config.assign(std::begin(kUsualAacConfig), std::end(kUsualAacConfig));
-            silence = GetAacSilentFrame(kUsualAacConfig, sizeof(kUsualAacConfig));
-        }
-        m_audio.newConfig = m_audio.config;
+    if (m_audio.stream && m_audio.packets == 0 && m_pendingAudio.payload.empty()) {
+        // Players take a track that begins late for longer than it is; silence begins it in time.
+        const auto silence = GetAacSilentFrame(m_audio.config.data(), int(m_audio.config.size()));
         const int64_t dts = NextDts(m_audio, m_firstTime);
-        WritePacket(m_audio, silence, dts, dts, m_audio.stream->codecpar->frame_size, true);
+        if (!silence.empty())
+            WritePacket(m_audio, silence, dts, dts, m_audio.stream->codecpar->frame_size, true);
     }
-    if (m_video.stream && m_video.packets == 0) {
-        av_write_frame(m_context, nullptr);  // writes the file's head,
-        av_write_frame(m_context, nullptr);  // and this the first fragment
-    }
+    const auto isMissing = [](const Track& track) { return track.stream && track.packets == 0; };
+    if (!isMissing(m_audio) && !isMissing(m_video)) return;
+    av_write_frame(m_context, nullptr);  // writes the file's head,
+    av_write_frame(m_context, nullptr);  // and this the first fragment
+}
+
+void CContainer::CorrectAudio() {
+    if (m_wrongAudioConfig.empty()) return;
+    const AVCodecParameters* par = m_audio.stream->codecpar;
+    if (PatchHead(ReplaceMp4AacConfig(m_head, m_wrongAudioConfig, m_audio.config,
+                                      par->ch_layout.nb_channels, par->sample_rate)))
+        m_wrongAudioConfig.clear();
 }
 
 void CContainer::FlushSometimes() {
@@ -341,6 +355,7 @@ void CContainer::FlushSometimes() {
         m_file.Reserve(kEndBytes + kIndexBytes * int64_t(m_video.packets + m_audio.packets));
     if (m_file.Path().empty()) return;  // the application's sink takes large blocks
     avio_flush(m_context->pb);
+    CorrectAudio();
     m_file.Flush();
 }
 
@@ -350,17 +365,21 @@ void CContainer::Close() {
     if (m_pending.frame) WritePending(m_lastDuration);
     WritePendingAudio(m_audio.stream ? m_audio.stream->codecpar->frame_size : 0);
     av_write_trailer(m_context);
-    if (m_keepsHead && m_video.packets == 0) HideUnusedVideo();
+    CorrectAudio();
+    if (m_keepsHead && m_video.stream && m_video.packets == 0)
+        PatchHead(m_type == MuxType::Matroska ? HideMatroskaVideo(m_head) : HideMp4Video(m_head));
 }
 
-void CContainer::HideUnusedVideo() {
-    const auto patches =
-        m_type == MuxType::Matroska ? HideMatroskaVideo(m_head) : HideMp4Video(m_head);
+bool CContainer::PatchHead(const std::vector<HeadPatch>& patches) {
+    if (patches.empty()) return false;
+    AVIOContext* io = m_context->pb;
+    avio_flush(io);
+    const int64_t end = avio_tell(io);
     for (const HeadPatch& patch : patches) {
-        if (avio_seek(m_context->pb, patch.offset, SEEK_SET) < 0) return;
-        avio_write(m_context->pb, patch.bytes.data(), int(patch.bytes.size()));
+        if (avio_seek(io, patch.offset, SEEK_SET) < 0) return false;
+        avio_write(io, patch.bytes.data(), int(patch.bytes.size()));
     }
-    avio_flush(m_context->pb);
+    return avio_seek(io, end, SEEK_SET) >= 0;
 }
 
 int CContainer::WriteBytes(void* container, uint8_t* data, int size) {

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "engine/framework/data_buffer_pool.h"
+#include "engine/record/head_patch.h"
 #include "engine/record/record_file.h"
 #include "engine/record/record_types.h"
 
@@ -92,7 +93,8 @@ private:
     bool WritePendingAudio(int64_t duration);
     void BeginFragments(int64_t time);
     void FlushSometimes();
-    void HideUnusedVideo();
+    void CorrectAudio();
+    bool PatchHead(const std::vector<HeadPatch>& patches);
     static int WriteBytes(void* container, uint8_t* data, int size);
     static int64_t SeekBytes(void* container, int64_t offset, int whence);
 
@@ -113,8 +115,10 @@ private:
     bool m_fragmentsBegun = false;
     bool m_open = false;
     uint32_t m_flushedAt = 0;
-    std::vector<uint8_t> m_head;  // of the file, while its video track may stay unused
+    std::vector<uint8_t> m_head;  // of the file, while it may need corrections
     bool m_keepsHead = false;
+    bool m_guessedAudio = false;              // fragments announce audio that has not come yet
+    std::vector<uint8_t> m_wrongAudioConfig;  // announced, and to be replaced
 };
 
 }  // namespace AVE

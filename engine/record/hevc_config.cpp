@@ -90,7 +90,8 @@ void ParseProfileTierLevel(Reader& in, int subLayersMinus1, HvccFields* out) {
         hasLevel[i] = in.Flag();
     }
     if (subLayersMinus1 > 0) in.Skip(2 * (8 - subLayersMinus1));
-    for (int i = 0; i < subLayersMinus1; ++i) in.Skip((hasProfile[i] ? 88 : 0) + (hasLevel[i] ? 8 : 0));
+    for (int i = 0; i < subLayersMinus1; ++i)
+        in.Skip((hasProfile[i] ? 88 : 0) + (hasLevel[i] ? 8 : 0));
 }
 
 void SkipScalingLists(Reader& in) {
@@ -174,7 +175,8 @@ void ParseVui(Reader& in, int subLayersMinus1, HvccFields* out) {
     if (in.Flag()) {  // bitstream restriction
         in.Skip(3);
         const int segmentation = in.Ue();
-        if (in.Ok()) out->minSpatialSegmentation = std::min(out->minSpatialSegmentation, segmentation);
+        if (in.Ok())
+            out->minSpatialSegmentation = std::min(out->minSpatialSegmentation, segmentation);
     }
 }
 
@@ -202,7 +204,7 @@ bool ParseSps(Reader& in, HvccFields* out) {
     out->bitDepthChromaMinus8 = in.Count(8);
     const int log2MaxPicOrderLsb = in.Count(12) + 4;
     for (int i = in.Flag() ? 0 : subLayersMinus1; i <= subLayersMinus1; ++i) in.SkipUe(3);
-    in.SkipUe(6);                               // block sizes
+    in.SkipUe(6);  // block sizes
     if (in.Flag() && in.Flag()) SkipScalingLists(in);
     in.Skip(2);
     if (in.Flag()) {  // PCM
@@ -249,7 +251,8 @@ std::vector<uint8_t> Serialize(HvccFields f, const std::vector<UnitArray>& array
 
     std::vector<uint8_t> out;
     const auto put = [&out](uint64_t value, int bytes) {
-        for (int shift = 8 * (bytes - 1); shift >= 0; shift -= 8) out.push_back(uint8_t(value >> shift));
+        for (int shift = 8 * (bytes - 1); shift >= 0; shift -= 8)
+            out.push_back(uint8_t(value >> shift));
     };
     put(1, 1);
     put(uint64_t(f.profileSpace << 6 | f.tier << 5 | f.profileIdc), 1);
@@ -315,8 +318,12 @@ bool BuildHvcc(std::span<const uint8_t> frame, bool complete, std::vector<uint8_
 }
 
 std::vector<uint8_t> CHevcConfig::EmptyRecord() {
-    HvccFields mainProfile{.profileIdc = 1, .compatibility = 0x60000000, .constraints = 0,
-                           .level = 93, .chromaFormat = 1, .temporalLayers = 1};
+    HvccFields mainProfile{.profileIdc = 1,
+                           .compatibility = 0x60000000,
+                           .constraints = 0,
+                           .level = 93,
+                           .chromaFormat = 1,
+                           .temporalLayers = 1};
     return Serialize(mainProfile, {}, false);
 }
 

@@ -25,7 +25,9 @@ const char* ContainerName(MuxType type) {
     return "m3u8";
 }
 
-const char* YesNo(bool value) { return value ? "true" : "false"; }
+const char* YesNo(bool value) {
+    return value ? "true" : "false";
+}
 
 }  // namespace
 

@@ -24,9 +24,13 @@ bool IsRecordable(const MediaFormat& audio) {
 
 }  // namespace
 
-CMuxer::CMuxer() { SetInstance(m_instance); }
+CMuxer::CMuxer() {
+    SetInstance(m_instance);
+}
 
-CMuxer::~CMuxer() { Stop(); }
+CMuxer::~CMuxer() {
+    Stop();
+}
 
 void CMuxer::SetInstance(int instance) {
     m_instance = instance;
@@ -121,8 +125,7 @@ int CMuxer::Stop() {
 void CMuxer::BeginRecord(const RecordSettings& settings) {
     EndRecord(false);
     auto record = std::make_unique<CRecord>(
-        settings,
-        CRecord::Shared{m_sinks, m_formats, m_clock, m_counters, m_avc});
+        settings, CRecord::Shared{m_sinks, m_formats, m_clock, m_counters, m_avc});
     m_counters.bytes = 0;
     m_counters.timeMs = 0;
     m_counters.lastAudioWallMs = 0;

@@ -36,12 +36,12 @@ public:
     RecordSinks& Sinks() { return m_sinks; }
 
     // These take effect with the next record.
-    void SetOutType(int type);        // 2: bytes go to the data sink; else to files
-    void SetBufferLimit(int bytes);   // collected before a write, 65408 to 1048576
-    void SetMediaSide(bool on);       // write frames that carry side information only
+    void SetOutType(int type);       // 2: bytes go to the data sink; else to files
+    void SetBufferLimit(int bytes);  // collected before a write, 65408 to 1048576
+    void SetMediaSide(bool on);      // write frames that carry side information only
     void EnableMetadataFile(bool on) { m_writeMetadata = on; }
     void SetAudioBitrate(uint32_t bitsPerSecond) { m_audioBitrate = bitsPerSecond; }
-    void SetSilenceFilling(bool on) { m_fillSilence = on; }  // in place of missing audio
+    void SetSilenceFilling(bool on) { m_fillSilence = on; }    // in place of missing audio
     void SetSilencePeriod(int ms) { m_silencePeriodMs = ms; }  // how long audio may be missing
 
     // Streams: kStreamAudio, kStreamVideo or both. Type: a MuxType. Seconds of a segment or

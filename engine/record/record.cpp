@@ -26,7 +26,9 @@ constexpr size_t kMaxHeldAudio = 150;
 constexpr float kVideoSlack = 0.5f;
 constexpr float kAudioSlack = 0.1f;
 
-bool IsMpegTs(MuxType type) { return type == MuxType::MpegTs || type == MuxType::Hls; }
+bool IsMpegTs(MuxType type) {
+    return type == MuxType::MpegTs || type == MuxType::Hls;
+}
 
 // MPEG-TS has start codes where other containers have lengths; both are 4 bytes.
 void ToStartCodes(MediaFrame& frame) {
@@ -80,6 +82,8 @@ void CRecord::WriteVideo(Ref<CRefDataBuffer> frame) {
 
     const bool key = frame->flags & kFrameKey;
     const int64_t ts = frame->dts;
+    if (m_fileNeedsKey && !key) return;
+    m_fileNeedsKey = false;
     const VideoTrack track = key ? m_gate.Track({}) : VideoTrack{};
     if (key && m_main.Container() &&
         (m_main.IsSegmentFull(ts, kVideoSlack) || m_main.Container()->VideoCodec() != track.codec))
@@ -160,7 +164,8 @@ bool CRecord::KeepsTime(int64_t ts, bool isFirst) {
         if (isFirst && m_audioFrames == 0) m_audioTs = ts;
         if (ts < m_audioTs) return false;
         const int64_t gap = ts - m_audioTs;
-        if (m_settings.fillSilence && gap > int64_t(2 * m_audioFrameMs * kMs)) FillSilence(gap / kMs);
+        if (m_settings.fillSilence && gap > int64_t(2 * m_audioFrameMs * kMs))
+            FillSilence(gap / kMs);
         m_audioTs = ts;
     }
     m_shared.counters.lastAudioWallMs = MonotonicMs();
@@ -184,7 +189,10 @@ void CRecord::FillSilence(int64_t gapMs) {
 bool CRecord::WriteAudioPacket(std::span<uint8_t> raw, int64_t ts) {
     CRecordOutput& output = AudioOutput();
     if (output.IsSegmentFull(ts, kAudioSlack)) output.Rotate(ts);
-    if (output.Container() && !output.Container()->UpdateAudio(m_audio)) output.Rotate(ts);
+    if (output.Container() && !output.Container()->UpdateAudio(m_audio)) {
+        output.Rotate(ts);
+        m_fileNeedsKey = m_settings.type != MuxType::Hls && !HasSeparateAudio();
+    }
     if (!output.Container() && !(HasSeparateAudio() ? OpenSeparateAudio(ts) : OpenMain(ts)))
         return false;
 
@@ -231,7 +239,7 @@ bool CRecord::OpenMain(int64_t ts) {
 }
 
 bool CRecord::OpenSeparateAudio(int64_t ts) {
-    const MuxType type = IsMpegTs(m_settings.type)                       ? m_settings.type
+    const MuxType type = IsMpegTs(m_settings.type)                        ? m_settings.type
                          : m_settings.separateAudio == SeparateAudio::Mp3 ? MuxType::Mp3
                                                                           : MuxType::Aac;
     if (!m_separateAudio.OpenFileFor(type)) return false;
@@ -254,7 +262,7 @@ AudioTrack CRecord::AudioForHeader() const {
 void CRecord::ReportBegin() {
     if (m_begun) return;
     m_begun = true;
-    if (m_shared.sinks.event) 
+    if (m_shared.sinks.event)
         m_shared.sinks.event(m_settings.instance, RecordEvent::Begun, m_settings.path);
 }
 
@@ -302,7 +310,8 @@ void CRecord::WriteMetadata() const {
                                                             : "HE-AAC";
     const int64_t begin = m_shared.clock.firstTs;
     if (m_lastVideoTs > begin || (HasSeparateAudio() && m_lastVideoTs >= 0))
-        metadata.videoMs = uint32_t((m_lastVideoTs - (HasSeparateAudio() ? m_firstVideoTs : begin)) / kMs);
+        metadata.videoMs =
+            uint32_t((m_lastVideoTs - (HasSeparateAudio() ? m_firstVideoTs : begin)) / kMs);
     if (m_lastAudioTs >= 0) {
         const auto byTime = uint32_t((m_lastAudioTs - m_firstAudioTs) / kMs);
         const auto byFrames = uint32_t(m_audioFrames * m_audioFrameMs);
@@ -317,7 +326,8 @@ void CRecord::WriteMetadata() const {
     metadata.maxHeight = m_gate.LargestHeight();
     const std::string name = MetadataFileName(m_settings.path);
     if (!WriteMetadataFile(name, metadata))
-        LogError("[ERROR] Muxer -- %d write info file error:%s\n", m_settings.instance, name.c_str());
+        LogError("[ERROR] Muxer -- %d write info file error:%s\n", m_settings.instance,
+                 name.c_str());
 }
 
 }  // namespace AVE

@@ -91,6 +91,7 @@ private:
     uint32_t m_videoFrames = 0;
     uint32_t m_audioFrames = 0;
     MuxType m_mainType;
+    bool m_fileNeedsKey = false;  // audio began the file in the middle of a picture group
 
     uint32_t m_statusMs;
     uint32_t m_statusVideoFrames = 0;

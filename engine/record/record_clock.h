@@ -16,14 +16,14 @@ inline int64_t MonotonicMs() {
 struct RecordClock {
     static constexpr int64_t kUnset = INT64_MAX;
 
-    std::atomic<uint32_t> record{0};         // counts the records
-    std::atomic<int64_t> firstTs{kUnset};    // stream time (100 ns) at the record's begin
-    std::atomic<int64_t> firstWallMs{0};     // monotonic time when that was known
-    std::atomic<bool> firstIsVideo{false};   // firstTs came from a video frame
-    std::atomic<bool> waitsForVideo{true};   // no key frame accepted yet
+    std::atomic<uint32_t> record{0};        // counts the records
+    std::atomic<int64_t> firstTs{kUnset};   // stream time (100 ns) at the record's begin
+    std::atomic<int64_t> firstWallMs{0};    // monotonic time when that was known
+    std::atomic<bool> firstIsVideo{false};  // firstTs came from a video frame
+    std::atomic<bool> waitsForVideo{true};  // no key frame accepted yet
     std::atomic<bool> audioStarted{false};
-    std::atomic<int> heldAudio{0};           // audio frames that wait for the first picture
-    std::atomic<int64_t> heldAudioTs{0};     // of the first of them
+    std::atomic<int> heldAudio{0};        // audio frames that wait for the first picture
+    std::atomic<int64_t> heldAudioTs{0};  // of the first of them
 
     void Restart() {
         firstTs = kUnset;

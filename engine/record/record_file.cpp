@@ -35,7 +35,9 @@ bool CRecordFile::Open(const std::string& path) {
     return true;
 }
 
-void CRecordFile::OpenSink(const RecordSinks& sinks) { m_sinks = &sinks; }
+void CRecordFile::OpenSink(const RecordSinks& sinks) {
+    m_sinks = &sinks;
+}
 
 bool CRecordFile::Write(const uint8_t* data, size_t size) {
     if (m_cache.size() + size > m_cacheLimit && !Flush()) return false;

@@ -21,16 +21,16 @@ enum class SeparateAudio : uint8_t {
 };
 
 enum class RecordEvent : int {
-    Accepted = 0,         // the record waits for its first frame
+    Accepted = 0,  // the record waits for its first frame
     PathTooLong = 1,
     ContainerFailed = 2,
-    OpenFailed = 3,       // file, segment, playlist or folder
+    OpenFailed = 3,  // file, segment, playlist or folder
     HeaderFailed = 4,
-    Begun = 5,            // once a record, with its first container
+    Begun = 5,  // once a record, with its first container
     Ended = 6,
     DiskFull = 7,
     BadDescriptor = 8,
-    WriteFailed = 9,      // I/O error, a data sink that refuses, or a disk too slow for the stream
+    WriteFailed = 9,  // I/O error, a data sink that refuses, or a disk too slow for the stream
 };
 
 // Who learns of a record. Each may be empty. All are called on the muxer's thread (PathTooLong on

@@ -25,7 +25,9 @@ CRecorder::CRecorder() : CModuleBase("CRecorder") {
 }
 
 // Before the members go that the muxer's events use.
-CRecorder::~CRecorder() { m_muxer.Stop(); }
+CRecorder::~CRecorder() {
+    m_muxer.Stop();
+}
 
 void CRecorder::SetIndex(int index) {
     m_index = index;

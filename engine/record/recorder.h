@@ -23,9 +23,9 @@ public:
     struct Options {
         int streams = kStreamBoth;  // kStreamAudio, kStreamVideo
         MuxType container = MuxType::Flv;
-        int seconds = 0;        // of a segment or fragment
-        int separateAudio = 0;  // a SeparateAudio
-        int outputMode = 1;     // 2: bytes go to the muxer's data sink
+        int seconds = 0;            // of a segment or fragment
+        int separateAudio = 0;      // a SeparateAudio
+        int outputMode = 1;         // 2: bytes go to the muxer's data sink
         uint32_t audioBitrate = 0;  // of transcoded audio; 0: the stream's own
     };
 
@@ -77,7 +77,7 @@ private:
     bool m_carrierFormat = false;  // the muxer was last told the format of a side-info frame
     bool m_hadVideo = false;       // since the last stop
     bool m_videoAbsent = false;
-    uint32_t m_lastVideoMs = 0;    // or of the last stop
+    uint32_t m_lastVideoMs = 0;  // or of the last stop
     int64_t m_lastVideoIn = 0;
     int64_t m_lastVideoTs = 0;
     uint32_t m_inserted = 0;

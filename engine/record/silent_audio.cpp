@@ -58,8 +58,9 @@ double AudioFrameMs(const MediaFormat& format) {
         return version.samples * 1000.0 / std::max(format.sampleRate, 1);
     }
     Mpeg4AudioConfig config;
-    const bool known = format.codec == kCodecAac && format.configLength >= 2 &&
-                       ParseAudioSpecificConfig(&config, format.config, format.configLength, true) == 0;
+    const bool known =
+        format.codec == kCodecAac && format.configLength >= 2 &&
+        ParseAudioSpecificConfig(&config, format.config, format.configLength, true) == 0;
     return known && config.sampleRate > 0 ? 1024 * 1000.0 / config.sampleRate : 0;
 }
 

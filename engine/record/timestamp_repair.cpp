@@ -7,7 +7,7 @@ namespace {
 
 constexpr int64_t kMs = 10000;
 constexpr int64_t kSecond = 1000 * kMs;
-constexpr int64_t kSlackMs = 60000;       // how far media may run ahead of the wall clock
+constexpr int64_t kSlackMs = 60000;           // how far media may run ahead of the wall clock
 constexpr int64_t kNormalLead = 2 * kSecond;  // by which one medium may begin before the other
 constexpr int64_t kVideoStep = 20 * kMs;
 constexpr int64_t kAudioStep = 10 * kMs;

@@ -12,7 +12,9 @@ namespace {
 constexpr size_t kShownBytes = 40;
 
 // Both H.264 forms are recorded alike.
-int RecordCodec(int codec) { return codec == kCodecH264LayeredLength ? kCodecH264Length : codec; }
+int RecordCodec(int codec) {
+    return codec == kCodecH264LayeredLength ? kCodecH264Length : codec;
+}
 
 std::string FirstBytes(std::span<const uint8_t> payload) {
     std::string text;
@@ -77,8 +79,7 @@ bool CVideoGate::BeginsStream(const MediaFrame& frame, int codec) {
         complete = true;
     }
     if (!complete)
-        Log("[Info] Muxer -- %d discard key frame [%s]\n", m_instance,
-            FirstBytes(payload).c_str());
+        Log("[Info] Muxer -- %d discard key frame [%s]\n", m_instance, FirstBytes(payload).c_str());
     return complete;
 }
 

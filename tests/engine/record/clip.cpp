@@ -128,7 +128,8 @@ const Clip& EncodeClip(const StreamOptions& o) {
     const std::string path = dir.File(o.video == "libvpx" ? "clip.mkv" : "clip.mp4");
     const std::string seconds = std::to_string(o.seconds);
     std::string command = "ffmpeg -v error -y";
-    if (!o.video.empty()) command += " -f lavfi -i testsrc2=size=320x180:rate=25:duration=" + seconds;
+    if (!o.video.empty())
+        command += " -f lavfi -i testsrc2=size=320x180:rate=25:duration=" + seconds;
     if (!o.audio.empty())
         command += " -f lavfi -i sine=frequency=440:duration=" + seconds +
                    ":sample_rate=" + std::to_string(o.audioRate);
@@ -137,8 +138,7 @@ const Clip& EncodeClip(const StreamOptions& o) {
     if (o.video == "libx265")
         command += " -preset ultrafast -x265-params log-level=error:bframes=2:scenecut=0";
     if (o.video == "libvpx") command += " -deadline realtime -cpu-used 8";
-    if (!o.audio.empty())
-        command += " -ac " + std::to_string(o.audioChannels) + " -c:a " + o.audio;
+    if (!o.audio.empty()) command += " -ac " + std::to_string(o.audioChannels) + " -c:a " + o.audio;
     const std::string errors = RunCommand(command + " " + path);
     if (!errors.empty()) fprintf(stderr, "%s\n", errors.c_str());
     return clips.emplace(key, ReadClip(path)).first->second;

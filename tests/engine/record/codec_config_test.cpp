@@ -24,8 +24,8 @@ TEST(AvcConfig, FollowsTheNewestParameterSets) {
     CAvcConfig config;
     const Bytes frame = Frame({{0x09, 0xF0}, {0x67, 100, 0, 31, 1}, {0x68, 7}, {0x65, 1, 2}});
     EXPECT_TRUE(config.Update(frame));
-    EXPECT_EQ(config.Record(), (Bytes{1, 100, 0, 31, 0xFF, 0xE1, 0, 5, 0x67, 100, 0, 31, 1, 1, 0,
-                                      2, 0x68, 7}));
+    EXPECT_EQ(config.Record(),
+              (Bytes{1, 100, 0, 31, 0xFF, 0xE1, 0, 5, 0x67, 100, 0, 31, 1, 1, 0, 2, 0x68, 7}));
     EXPECT_FALSE(config.Update(frame)) << "the same again";
     EXPECT_FALSE(config.Update(Frame({{0x67, 1, 2, 3}}))) << "no PPS";
     Bytes cut = frame;

@@ -32,7 +32,9 @@ struct JumpCase {
     int64_t from, to;  // frames with dts in this range
     int64_t offset;
 };
-void PrintTo(const JumpCase& c, std::ostream* out) { *out << c.name; }
+void PrintTo(const JumpCase& c, std::ostream* out) {
+    *out << c.name;
+}
 
 std::string NameOf(const std::tuple<JumpCase, int>& param) {
     const char* const streams[] = {"", "Audio", "Video", "Both"};
@@ -131,8 +133,8 @@ TEST(MuxerFault, FullDiskEndsTheRecordWithItsReason) {
         TestRecord record;
         record.Record(EncodeClip(), type, path);
         record.muxer.Stop();
-        EXPECT_THAT(record.Events(), ElementsAre(RecordEvent::Accepted, RecordEvent::Begun,
-                                                 RecordEvent::DiskFull));
+        EXPECT_THAT(record.Events(),
+                    ElementsAre(RecordEvent::Accepted, RecordEvent::Begun, RecordEvent::DiskFull));
     }
 }
 
@@ -141,21 +143,23 @@ TEST(MuxerFault, FullDiskLeavesAPlayableFile) {
     const TempDir dir;
     if (mount("tmpfs", dir.Path().c_str(), "tmpfs", 0, "size=6m") != 0)
         GTEST_SKIP() << "needs the right to mount";
-    for (const auto& [file, type] : {std::pair("a.mp4", MuxType::Mp4), std::pair("a.flv", MuxType::Flv),
-                                    std::pair("a.ts", MuxType::MpegTs)}) {
+    for (const auto& [file, type] :
+         {std::pair("a.mp4", MuxType::Mp4), std::pair("a.flv", MuxType::Flv),
+          std::pair("a.ts", MuxType::MpegTs)}) {
         const std::string path = dir.File(file);
         TestRecord record;
         const Clip& clip = EncodeClip();
         record.Record(clip, type, path);
         for (int i = 1; i < 200 && record.muxer.IsRecording(); ++i) {
             record.Push(clip.MovedBy(i * 4 * kSecond));
-            while (record.muxer.GetStatus().timeMs < uint32_t(i * 4000) && record.muxer.IsRecording())
+            while (record.muxer.GetStatus().timeMs < uint32_t(i * 4000) &&
+                   record.muxer.IsRecording())
                 usleep(1000);
         }
         EXPECT_TRUE(record.WaitFor(RecordEvent::DiskFull));
         record.muxer.Stop();
-        EXPECT_THAT(record.Events(), ElementsAre(RecordEvent::Accepted, RecordEvent::Begun,
-                                                 RecordEvent::DiskFull));
+        EXPECT_THAT(record.Events(),
+                    ElementsAre(RecordEvent::Accepted, RecordEvent::Begun, RecordEvent::DiskFull));
         EXPECT_GT(std::filesystem::file_size(path), 3u << 20);
         EXPECT_EQ(DecodeErrors(path), "") << file;
         std::filesystem::remove(path);

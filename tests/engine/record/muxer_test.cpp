@@ -26,7 +26,9 @@ struct Case {
     const char* audioCodec;
 };
 
-void PrintTo(const Case& c, std::ostream* out) { *out << c.name; }
+void PrintTo(const Case& c, std::ostream* out) {
+    *out << c.name;
+}
 
 class MuxerContainer : public testing::TestWithParam<Case> {};
 
@@ -44,7 +46,7 @@ TEST_P(MuxerContainer, HoldsEveryFrame) {
     const bool video = c.streams & kStreamVideo && clip.Count(true);
     const bool audio = c.streams & kStreamAudio && clip.Count(false);
     EXPECT_EQ(CountFrames(path, "v"), video ? clip.Count(true) : 0);
-    // A fragmented file can't begin without its audio track; one silent frame stands in.
+    // A fragmented file can't begin without its audio; one silent frame stands in.
     const bool silence = c.streams & kStreamAudio && !audio && c.type == MuxType::Mp4 && c.seconds;
     EXPECT_EQ(CountFrames(path, "a"), audio ? clip.Count(false) : silence);
     EXPECT_NEAR(test::DurationSeconds(path), 4.0, 0.2);
@@ -104,14 +106,47 @@ TEST_P(MuxerLateTrack, GoesIntoTheSameFile) {
     record.muxer.Stop();
     EXPECT_EQ(DecodeErrors(path), "");
     EXPECT_EQ(CountFrames(path, "v"), clip.Count(true));
-    // A fragmented file begins its audio with one silent frame.
-    EXPECT_NEAR(CountFrames(path, "a"), clip.Count(false), 1);
+    const bool silence = c.type == MuxType::Mp4 && c.seconds && !videoIsLate;
+    EXPECT_EQ(CountFrames(path, "a"), clip.Count(false) + silence);
     EXPECT_NEAR(test::DurationSeconds(path), 8.0, 0.2) << test::ReadFile(path).substr(0, 1500);
 }
 
-constexpr LateCase kLateCases[] = {
-    {"a.flv", MuxType::Flv, 0},       {"a.mp4", MuxType::Mp4, 0},   {"f.mp4", MuxType::Mp4, 1},
-    {"a.mkv", MuxType::Matroska, 0}, {"a.ts", MuxType::MpegTs, 0}, {"a.m3u8", MuxType::Hls, 2}};
+// What was announced for audio that had not come yet is corrected when it comes.
+TEST(MuxerLateAudio, IsDescribedAsItIs) {
+    const Clip& full = EncodeClip({.seconds = 8, .audioChannels = 1});
+    for (const LateCase& c :
+         {LateCase{"f.mp4", MuxType::Mp4, 1}, {"a.mkv", MuxType::Matroska, 0}}) {
+        Clip clip = full;
+        std::erase_if(clip.frames,
+                      [](const Clip::Frame& f) { return !f.isVideo && f.dts < 59000000; });
+        const TempDir dir;
+        const std::string path = dir.File(c.file);
+        TestRecord record;
+        record.Announce({.video = clip.video});
+        record.Record({.video = clip.video, .frames = {}}, c.type, path, kStreamBoth, c.seconds);
+        bool announced = false;
+        for (const Clip::Frame& f : clip.frames) {
+            if (!f.isVideo && !announced) record.muxer.OnAudioFormat(clip.audio);
+            announced |= !f.isVideo;
+            record.Push(f);
+        }
+        record.muxer.Stop();
+        EXPECT_EQ(DecodeErrors(path), "");
+        EXPECT_NEAR(CountFrames(path, "a"), clip.Count(false), 1);
+        const std::string remuxed = dir.File("x.flv");  // only what the file tells
+        EXPECT_EQ(test::RunCommand("ffmpeg -v error -ss 6 -i " + path + " -c copy " + remuxed), "");
+        EXPECT_EQ(test::RunCommand("ffprobe -v error -select_streams a -show_entries "
+                                   "stream=channels,sample_rate -of csv=p=0 " +
+                                   remuxed),
+                  "44100,1\n")
+            << path;
+        EXPECT_TRUE(record.Files().empty());
+    }
+}
+
+constexpr LateCase kLateCases[] = {{"a.flv", MuxType::Flv, 0},   {"a.mp4", MuxType::Mp4, 0},
+                                   {"f.mp4", MuxType::Mp4, 1},   {"a.mkv", MuxType::Matroska, 0},
+                                   {"a.ts", MuxType::MpegTs, 0}, {"a.m3u8", MuxType::Hls, 2}};
 INSTANTIATE_TEST_SUITE_P(All, MuxerLateTrack,
                          testing::Combine(testing::ValuesIn(kLateCases), testing::Bool()),
                          [](const auto& info) {

@@ -14,6 +14,7 @@ namespace AVE {
 namespace {
 
 using test::Clip;
+using test::CountFrames;
 using test::EncodeClip;
 using test::ReadFile;
 using test::TempDir;
@@ -23,7 +24,9 @@ using testing::MatchesRegex;
 constexpr int64_t kSecond = 10000000;
 
 TEST(RecordNames, SplitPathsAndTellTime) {
-    const struct { const char *path, *directory, *stem, *metadata; } cases[] = {
+    const struct {
+        const char *path, *directory, *stem, *metadata;
+    } cases[] = {
         {"/rec/a.b.mp4", "/rec/", "a", "/rec/a.b.ini"},
         {"/rec.d/a", "/rec.d/", "a", "/rec.d/a.ini"},
         {"/a.flv", "/", "a", "/a.ini"},
@@ -48,8 +51,7 @@ TEST(HlsPlaylist, GrowsAndCorrectsItsTarget) {
     ASSERT_TRUE(list.Open(path, 10));
     ASSERT_TRUE(list.AddSegment("/x/s_0.ts", 8.2));
     const std::string head = "#EXTM3U\r\n#EXT-X-VERSION:3\r\n#EXT-X-TARGETDURATION:";
-    const std::string rest =
-        "\r\n#EXT-X-MEDIA-SEQUENCE:0\r\n#EXTINF:8.200000,\r\ns_0.ts\r\n";
+    const std::string rest = "\r\n#EXT-X-MEDIA-SEQUENCE:0\r\n#EXTINF:8.200000,\r\ns_0.ts\r\n";
     EXPECT_EQ(ReadFile(path), head + "10" + rest);
     ASSERT_TRUE(list.Close());
     EXPECT_EQ(ReadFile(path), head + "9" + rest + "#EXT-X-ENDLIST");
@@ -120,6 +122,48 @@ TEST(RecordFiles, NewCodecGoesOnInANewFile) {
         EXPECT_EQ(test::CountFrames(file.path, "v"), 100);
         EXPECT_NEAR(test::DurationSeconds(file.path), 4, 0.2);
     }
+}
+
+TEST(RecordFiles, NewAudioGoesOnInANewFileWhereItMust) {
+    const TempDir dir;
+    const Clip &stereo = EncodeClip(), mono = EncodeClip({.audioChannels = 1}).MovedBy(4 * kSecond);
+    for (const auto& [name, type, count] :
+         {std::tuple("a.mp4", MuxType::Mp4, 2u), std::tuple("a.flv", MuxType::Flv, 0u)}) {
+        TestRecord record;
+        record.Record(stereo, type, dir.File(name));
+        record.muxer.OnAudioFormat(mono.audio);
+        record.Push(mono);
+        record.muxer.Stop();
+        const auto files = record.Files();
+        ASSERT_EQ(files.size(), count);
+        EXPECT_EQ(test::DecodeErrors(dir.File(name)), "");
+        for (const auto& file : files) EXPECT_EQ(test::DecodeErrors(file.path), "");
+    }
+}
+
+// The application sees when audio stops coming, and hears silence.
+TEST(RecordFiles, SilenceStandsInForMissingAudio) {
+    const TempDir dir;
+    const Clip& clip = EncodeClip();
+    Clip begin = clip;
+    std::erase_if(begin.frames, [](const auto& f) { return f.dts > 2 * kSecond; });
+    TestRecord record;
+    record.muxer.SetSilencePeriod(40);
+    record.Record(begin, MuxType::Flv, dir.File("a.flv"));
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    record.muxer.Stop();
+    EXPECT_GT(CountFrames(dir.File("a.flv"), "a"), begin.Count(false) + 4);
+
+    // A hole in the stream's own time is filled at once.
+    Clip hole = clip;
+    std::erase_if(hole.frames, [](const auto& f) {
+        return !f.isVideo && f.dts > 2 * kSecond && f.dts < 3 * kSecond;
+    });
+    record.muxer.SetSilencePeriod(10000);
+    record.Record(hole, MuxType::Mp4, dir.File("b.mp4"));
+    record.muxer.Stop();
+    EXPECT_EQ(test::DecodeErrors(dir.File("b.mp4")), "");
+    EXPECT_NEAR(CountFrames(dir.File("b.mp4"), "a"), clip.Count(false), 1);
 }
 
 TEST(RecordFiles, MetadataTellsWhatWasRecorded) {

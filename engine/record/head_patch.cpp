@@ -1,4 +1,4 @@
-#include "engine/record/unused_track.h"
+#include "engine/record/head_patch.h"
 
 #include <algorithm>
 #include <bit>
@@ -137,6 +137,27 @@ std::vector<HeadPatch> HideMp4Video(std::span<const uint8_t> head) {
         }
     }
     return patches;
+}
+
+std::vector<HeadPatch> ReplaceMp4AacConfig(std::span<const uint8_t> head,
+                                           std::span<const uint8_t> from,
+                                           std::span<const uint8_t> to, int channels,
+                                           int sampleRate) {
+    // The sample entry "mp4a": 16 bytes behind its type the channels, 8 further the rate; then the
+    // configuration in a descriptor with tag 5 and a length of 4 bytes.
+    constexpr std::string_view kEntry = "mp4a";
+    constexpr size_t kChannels = 4 + 16, kRate = kChannels + 8;
+    const auto entry = std::ranges::search(head, kEntry).begin();
+    std::vector<uint8_t> descriptor{5, 0x80, 0x80, 0x80, uint8_t(from.size())};
+    descriptor.insert(descriptor.end(), from.begin(), from.end());
+    const auto config = std::search(entry, head.end(), descriptor.begin(), descriptor.end());
+    if (config == head.end() || from.size() != to.size()) return {};
+
+    const int64_t entryAt = entry - head.begin();
+    const int64_t configAt = config - head.begin() + int64_t(descriptor.size() - from.size());
+    return {{entryAt + int64_t(kChannels), {0, uint8_t(channels)}},
+            {entryAt + int64_t(kRate), {uint8_t(sampleRate >> 8), uint8_t(sampleRate)}},
+            {configAt, {to.begin(), to.end()}}};
 }
 
 }  // namespace AVE
