@@ -218,17 +218,20 @@ void CallbackCenter::OnExternalVideoSource(int channel, AVE::CExternalDataSource
 }
 
 void CallbackCenter::OnRecordData(const char* streamID, const void* data, unsigned length) {
+    MediaThreadScope onMediaThread;
     if (IVumoLiveCallback2* callback = m_live2.value)
         callback->OnRecordData(streamID, data, length);
 }
 
 void CallbackCenter::OnRecordSeek(const char* streamID, long long offset, int whence) {
+    MediaThreadScope onMediaThread;
     if (IVumoLiveCallback2* callback = m_live2.value)
         callback->OnRecordSeek(streamID, offset, whence);
 }
 
 void CallbackCenter::OnVideoDataCallback(const uint8_t* data, int length, int channel, int width,
                                          int height, int format) {
+    MediaThreadScope onMediaThread;
     std::lock_guard lock(m_videoRender.mutex);
     if (IVumoVideoRenderCallback* callback = m_videoRender.value)
         callback->OnVideoDataCallback(data, length, channel, width, height, format);
@@ -236,12 +239,14 @@ void CallbackCenter::OnVideoDataCallback(const uint8_t* data, int length, int ch
 
 void CallbackCenter::OnVideoDataCallback2(uint8_t** planes, int* lengths, int channel, int width,
                                           int height, int* strides, int format) {
+    MediaThreadScope onMediaThread;
     std::lock_guard lock(m_videoRender.mutex);
     if (IVumoVideoRenderCallback* callback = m_videoRender.value)
         callback->OnVideoDataCallback2(planes, lengths, channel, width, height, strides, format);
 }
 
 void CallbackCenter::OnChannelAudioData(int channel, const AVE::ChannelAudioFrame* frame) {
+    MediaThreadScope onMediaThread;
     std::lock_guard lock(m_audioRecord.mutex);
     if (IVumoAudioRecordCallback* callback = m_audioRecord.value)
         callback->OnChannelAudioData(channel, frame);

@@ -1,6 +1,7 @@
 #include "av/settings/task_runner.h"
 
 #include "av/settings/av_context.h"
+#include "base/log.h"
 #include "base/queue_runner.h"
 #include "base/task_io.h"
 
@@ -12,12 +13,24 @@ bool IsOnTask(CVUMOTaskBase* task) {
     return task && task->IsCurrent();
 }
 
+int& MediaThreadScope::Depth() {
+    static thread_local int depth = 0;
+    return depth;
+}
+
 void RunOnMainTask(Job job) {
     RunOnTask(std::move(job), GetMainTask());
 }
 
-void RunOnMainTaskAndWait(Job job) {
+bool RunOnMainTaskAndWait(Job job) {
+    if (MediaThreadScope::IsActive() && !IsOnTask(GetMainTask())) {
+        vumolog_print(1, ESYSLOG_ERROR, "TaskRunner", __LINE__,
+                      "[RunOnMainTaskAndWait] refused: a callback that comes on a media thread "
+                      "called a function that waits");
+        return false;
+    }
     RunOnTaskAndWait(std::move(job), GetMainTask());
+    return true;
 }
 
 void PostToMainTask(Job job) {

@@ -13,7 +13,8 @@ using Job = std::function<void()>;
 // At once when called on "mt" or when there is no "mt", else posted.
 void RunOnMainTask(Job job);
 // The same, and returns after the job ran or was dropped.
-void RunOnMainTaskAndWait(Job job);
+// False, and nothing runs, inside a MediaThreadScope: "mt" may be waiting for that thread.
+bool RunOnMainTaskAndWait(Job job);
 // Always posted, never run inside the call.
 void PostToMainTask(Job job);
 
@@ -23,5 +24,18 @@ void RunOnTaskAndWait(Job job, CVUMOTaskBase* task);
 void PostToTask(Job job, CVUMOTaskBase* task);
 
 bool IsOnTask(CVUMOTaskBase* task);
+
+// Marks the calling thread while it runs an application callback that media wait for.
+class MediaThreadScope {
+public:
+    MediaThreadScope() { ++Depth(); }
+    ~MediaThreadScope() { --Depth(); }
+    MediaThreadScope(const MediaThreadScope&) = delete;
+    MediaThreadScope& operator=(const MediaThreadScope&) = delete;
+    static bool IsActive() { return Depth() > 0; }
+
+private:
+    static int& Depth();
+};
 
 }  // namespace VUMO::AV

@@ -45,7 +45,7 @@ TIVORA_API bool UnInitSDK();
 // For the next login. False, and the former user stays, for a user ID with a blank or of more than
 // 63 bytes, or a name of more than 255. Without a user, LoginRoom makes one up.
 TIVORA_API bool SetUser(const char* userID, const char* userName);
-TIVORA_API const char* GetUserID();  // null: none yet. Stays valid.
+TIVORA_API const char* GetUserID();  // null: none yet. Valid until the thread asks again.
 
 // Three log files take turns in the folder, each up to `size` bytes (at least 5 MiB).
 TIVORA_API bool SetLogDir(const char* folder);

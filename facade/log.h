@@ -1,0 +1,20 @@
+// Log lines of the top-level interface. A source that uses TV_LOG has a kTag: the word its lines
+// begin with.
+#pragma once
+
+#include "base/log.h"
+
+#define TV_LOG(level, ...) vumolog_print(1, level, kTag, __LINE__, __VA_ARGS__)
+
+namespace VUMO::TIVORA {
+
+// A text of the application's, for a log line.
+inline const char* Shown(const char* text) {
+    return text ? text : "(null)";
+}
+// Play parameters may carry tokens: a line only tells whether there were any.
+inline const char* Hidden(const char* text) {
+    return text && *text ? "***" : "";
+}
+
+}  // namespace VUMO::TIVORA

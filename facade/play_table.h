@@ -1,0 +1,41 @@
+// Which stream each play channel carries, and what is recorded of it. Written on "mt" only; every
+// operation but StreamIDOf() belongs there.
+#pragma once
+
+#include <mutex>
+#include <string>
+#include <vector>
+
+namespace VUMO::TIVORA {
+
+struct PlayState {
+    enum class Phase { Free, Requested, Started };
+
+    const int channel;
+    Phase phase = Phase::Free;
+    std::string streamID;
+    std::string params;
+    std::string recordPath;  // empty: not recorded
+
+    bool IsRecorded() const { return !recordPath.empty(); }
+};
+
+class PlayTable {
+public:
+    explicit PlayTable(int channelCount);
+
+    // References stay valid; the entry behind one is the caller's until it is freed.
+    std::vector<PlayState>& All() { return m_plays; }
+    PlayState* Find(const std::string& streamID);                               // null: not played
+    PlayState* Assign(const std::string& streamID, const std::string& params);  // null: all taken
+    void Free(PlayState& play);
+
+    // Any thread. Empty for a free channel, or none.
+    std::string StreamIDOf(int channel) const;
+
+private:
+    std::vector<PlayState> m_plays;
+    mutable std::mutex m_mutex;  // what StreamIDOf() reads
+};
+
+}  // namespace VUMO::TIVORA

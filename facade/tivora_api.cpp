@@ -1,0 +1,313 @@
+// The exported functions of the main road: set-up, callbacks, room, plays and records. They log
+// their call and hand it to the implementation object.
+
+#include "av/live/av_api_impl.h"
+#include "facade/tivora_impl.h"
+#include "tivora/av.h"
+#include "tivora/room.h"
+#include "tivora/tivora.h"
+
+#define NOTICE(...) TV_LOG(ESYSLOG_NOTICE, __VA_ARGS__)
+
+namespace VUMO::TIVORA {
+namespace {
+
+constexpr char kTag[] = "TVAPI";
+constexpr unsigned long long kDefaultLogSize = 0x500000;
+
+VumoTivoraImpl& Impl() {
+    return VumoTivoraImpl::Get();
+}
+
+}  // namespace
+
+// --- Set-up ---
+
+bool InitSDK(unsigned int appID, unsigned char* sign, int signSize) {
+    NOTICE("[InitSDK] appid: %u, sign size: %d", appID, signSize);
+    return Impl().InitSDK(appID, sign, signSize);
+}
+
+bool InitSDK(unsigned int appID) {
+    return InitSDK(appID, nullptr, 0);
+}
+
+bool UnInitSDK() {
+    NOTICE("[UnInitSDK]");
+    return Impl().UnInitSDK();
+}
+
+bool SetUser(const char* userID, const char* userName) {
+    NOTICE("[SetUser] userID: %s, userName: %s", Shown(userID), Shown(userName));
+    return Impl().SetUser(userID, userName);
+}
+
+const char* GetUserID() {
+    static thread_local std::string userID;
+    userID = Impl().GetUserID();
+    return userID.empty() ? nullptr : userID.c_str();
+}
+
+bool SetLogDir(const char* folder) {
+    return SetLogDirAndSize(folder, kDefaultLogSize);
+}
+
+bool SetLogDirAndSize(const char* folder, unsigned long long size) {
+    return Impl().SetLogDirAndSize(folder, size);
+}
+
+void SetVerbose(bool verbose) {
+    NOTICE("[SetVerbose] %d", verbose);
+    Impl();
+    AV::SetVerbose(verbose);
+}
+
+bool UploadLog() {
+    NOTICE("[UploadLog]");
+    Impl();
+    return AV::UploadLog();
+}
+
+const char* GetSDKVersion() {
+    return AV::GetSDKVersion();
+}
+const char* GetSDKVersion2() {
+    return AV::GetSDKVersion2();
+}
+
+void SetConfig(const char* config) {
+    Impl().RunOnMain(
+        [config = std::string(config ? config : "")] { AV::SetConfig(config.c_str()); });
+}
+
+void SetMuxerCacheSize(int size) {
+    SetConfig(("muxer_write_limit=" + std::to_string(size)).c_str());
+}
+
+void SetUseTestEnv(bool test) {
+    NOTICE("[SetUseTestEnv] %d", test);
+    Impl();
+    AV::SetUseTestEnv(test);
+    ROOM::SetUseTestEnv(test);
+}
+
+void SetUseAlphaEnv(bool alpha) {
+    NOTICE("[SetUseAlphaEnv] %d", alpha);
+    Impl();
+    AV::SetUseAlphaEnv(alpha);
+    ROOM::SetUseAlphaEnv(alpha);
+}
+
+bool SetBusinessType(int type) {
+    NOTICE("[SetBusinessType] %d", type);
+    Impl().SetBusinessType(type);
+    return true;
+}
+
+bool SetUseChatRoom(bool use) {
+    NOTICE("[SetUseChatRoom] %d", use);
+    Impl().SetUseChatRoom(use);
+    return true;
+}
+
+void SetPlatformInfo(const char* info) {
+    NOTICE("[SetPlatformInfo] %s", Shown(info));
+    Impl();
+    AV::SetPlatformInfo(info);
+}
+
+bool InitPlatform(void* jvm, void* context) {
+    Impl();
+    return AV::InitPlatform(jvm, context);
+}
+
+bool SetNetType(int type) {
+    NOTICE("[SetNetType] %d, ignore", type);
+    return false;
+}
+
+// --- Callbacks ---
+
+#define SETTER(function, interface)                                 \
+    bool function(interface* callback) {                            \
+        NOTICE("[" #function "] %p", static_cast<void*>(callback)); \
+        return Impl().SetCallback(callback);                        \
+    }
+SETTER(SetCallback, ICallback)
+SETTER(SetLivePlayerCallback, ILivePlayerCallback)
+SETTER(SetLivePublisherCallback, ILivePublisherCallback)
+SETTER(SetIMCallback, IIMCallback)
+SETTER(SetRelayCallback, IRelayCallback)
+SETTER(SetExternalRenderCallback, IVumoVideoRenderCallback)
+SETTER(SetAVEngineCallback, IAVEngineCallback)
+SETTER(SetReliableMessageCallback, IReliableMessageCallback)
+#undef SETTER
+
+bool SetChatRoomCallback(IChatRoomCallback* callback) {
+    return Impl().SetChatRoomCallback(callback);
+}
+
+bool SetMediaSideCallback(IMediaSideCallback* callback) {
+    NOTICE("[SetMediaSideCallback] %p", static_cast<void*>(callback));
+    return Impl().SetMediaSideCallback(callback);
+}
+
+void SetLiveEventCallback(AV::IVumoLiveEventCallback* callback) {
+    NOTICE("[SetLiveEventCallback] %p", static_cast<void*>(callback));
+    Impl();
+    AV::SetLiveEventCallback(callback);
+}
+
+bool SetAudioRecordCallback(AV::IVumoAudioRecordCallback* callback) {
+    NOTICE("[SetAudioRecordCallback] %p", static_cast<void*>(callback));
+    Impl();
+    return AV::SetAudioRecordCallback(callback);
+}
+
+void SetDeviceStateCallback(AV::IVumoDeviceStateCallback* callback) {
+    NOTICE("[SetDeviceStateCallback] %p", static_cast<void*>(callback));
+    Impl();
+    AV::SetDeviceStateCallback(callback);
+}
+
+// --- Room ---
+
+void SetRoomConfig(bool audienceCreateRoom, bool userStateUpdate) {
+    NOTICE("[SetRoomConfig]");
+    Impl().SetRoomConfig(audienceCreateRoom, userStateUpdate);
+}
+
+void SetCustomToken(const char* token) {
+    NOTICE("[SetCustomToken]");
+    Impl().SetCustomToken(token);
+}
+
+bool LoginRoom(const char* roomID) {
+    NOTICE("[LoginRoom] %s", Shown(roomID));
+    return Impl().LoginRoom(roomID, ROOM::kRoleAudience, roomID);
+}
+
+bool LogoutRoom() {
+    NOTICE("[LogoutRoom] enter");
+    return Impl().LogoutRoom();
+}
+
+// --- Records ---
+
+int GetMaxRecordCount() {
+    Impl();
+    return AV::GetMaxPlayChannelCount();
+}
+
+bool StartRecordSingleStream(const char* streamID, const char* path, MuxerStreamType type,
+                             int fragmentSeconds, VumoRecordSingleStreamConfig* config) {
+    NOTICE(
+        "[StartRecordSingleStream] stream: %s, path: %s, muxer stream type: %u, "
+        "nFragmentSeconds: %d",
+        Shown(streamID), Shown(path), type, fragmentSeconds);
+    return Impl().StartRecordSingleStream(streamID, path, type, fragmentSeconds, config);
+}
+
+bool StopRecordSingleStream(const char* streamID) {
+    NOTICE("[StopRecordSingleStream] stream: %s", Shown(streamID));
+    return Impl().StopRecordSingleStream(streamID);
+}
+
+bool GetRecordStatus(const char* streamID, VumoRecordStatus& status) {
+    NOTICE("[GetRecordStatus] streamID %s", Shown(streamID));
+    return Impl().GetRecordStatus(streamID, status);
+}
+
+unsigned int GetRecordLastMediaSideTime(const char* streamID) {
+    NOTICE("[GetRecordLastMediaSideTime] streamID %s", Shown(streamID));
+    return Impl().GetRecordLastMediaSideTime(streamID);
+}
+
+void SetMuxerOutType(MuxerOutType type) {
+    NOTICE("[SetMuxerOutType] type: %d", type);
+    Impl().RunOnMain([type] { AV::GetAVApiImpl()->SetMuxerOutType(type); });
+}
+
+void EnableSingleAndMixRecordMode(bool enable) {
+    NOTICE("[EnableSingleAndMixRecordMode] enable: %d", enable);
+    Impl().RunOnMain([enable] { AV::GetAVApiImpl()->EnableSingleAndMixRecordMode(enable); });
+}
+
+// --- Plays ---
+
+const char* const kVumoVideoDataMainPublishingStream = "";
+const char* const kVumoVideoDataAuxPublishingStream = " ";
+
+bool StartPlayingStream(const char* streamID, void* view, const char* params) {
+    NOTICE("[StartPlayingStream] stream: %s, param: %s", Shown(streamID), Hidden(params));
+    VumoStreamExtraPlayInfo info{.params = params ? params : ""};
+    return Impl().StartPlayingStream(streamID, view, &info);
+}
+
+bool StartPlayingStream2(const char* streamID, void* view, VumoStreamExtraPlayInfo* info) {
+    NOTICE("[StartPlayingStream2] stream: %s", Shown(streamID));
+    return Impl().StartPlayingStream(streamID, view, info);
+}
+
+bool StopPlayingStream(const char* streamID) {
+    NOTICE("[StopPlayingStream] stream: %s", Shown(streamID));
+    return Impl().StopPlayingStream(streamID);
+}
+
+bool UpdatePlayView(void* view, const char* streamID) {
+    NOTICE("[UpdatePlayView] view: %p, stream: %s", view, Shown(streamID));
+    return Impl().UpdatePlayingView(view, streamID);
+}
+
+bool SetPlayVolume(int volume, const char* streamID) {
+    NOTICE("[SetPlayVolume], volume: %d, streamID: %s", volume, Shown(streamID));
+    return Impl().SetPlayVolume(volume, streamID);
+}
+
+float GetSoundLevel(const char*) {
+    return 0;
+}
+
+bool SetViewMode(VumoVideoViewMode mode, const char* streamID) {
+    return Impl().DoWithChannel("SetViewMode", streamID,
+                                [mode](int channel) { AV::SetViewMode(mode, unsigned(channel)); });
+}
+
+bool SetViewRotation(int rotation, const char* streamID) {
+    return Impl().DoWithChannel("SetViewRotation", streamID, [rotation](int channel) {
+        AV::SetViewRotation(rotation, channel);
+    });
+}
+
+bool TakeSnapshot(const char* streamID) {
+    return Impl().DoWithChannel("TakeSnapshot", streamID,
+                                [](int channel) { AV::TakeSnapshotRender(channel); });
+}
+
+bool ActivateAudioPlayStream(const char* streamID, bool active) {
+    NOTICE("[ActivateAudioPlayStream] stream: %s, active: %d", Shown(streamID), active);
+    return Impl().DoWithChannel("ActivateAudioPlayStream", streamID, [active](int channel) {
+        AV::ActivateAudioPlayStream(channel, active);
+    });
+}
+
+bool ActivateVideoPlayStream(const char* streamID, bool active, AV::VideoStreamLayer layer) {
+    NOTICE("[ActivateVideoPlayStream] stream: %s, active: %d, videoLayer: %d", Shown(streamID),
+           active, layer);
+    return Impl().DoWithChannel("ActivateVideoPlayStream", streamID, [active, layer](int channel) {
+        AV::ActivateVideoPlayStream(channel, active, layer);
+    });
+}
+
+void EnableExternalRender(bool enable) {
+    Impl();
+    AV::SetExternalRender(enable, 1);
+}
+
+void EnableExternalAudioData(bool enable, int sampleRate, int channels) {
+    NOTICE("[EnableExternalAudioData] %d", enable);
+    Impl().RunOnMain(
+        [=] { AV::GetAVApiImpl()->EnableExternalAudioData(enable, sampleRate, channels); });
+}
+
+}  // namespace VUMO::TIVORA
