@@ -112,7 +112,7 @@ private:
     };
 
     VumoTivoraImpl();
-    ~VumoTivoraImpl() = delete;
+    ~VumoTivoraImpl() override = default;
 
     uint32_t GetNextSeq() { return m_nextSeq++; }  // from 1
     void StartMainTask();

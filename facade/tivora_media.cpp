@@ -59,7 +59,7 @@ void VumoTivoraImpl::OnVideoDataCallback(const uint8_t* data, int length, int ch
                                          int height, int format) {
     const auto streamID = PictureSource(channel);
     if (!streamID) return;
-    m_callbacks.Slot<IVumoVideoRenderCallback>().Run([&](auto& callback) {
+    m_callbacks.Slot<TIVORA::IVumoVideoRenderCallback>().Run([&](auto& callback) {
         callback.OnVideoDataCallback(data, length, streamID->c_str(), width, height, format);
     });
 }

@@ -122,7 +122,7 @@ void VumoTivoraImpl::HandlePlayState(const std::string& streamID, AV::VumoAVAPIS
 
     const int channel = play->channel;
     const std::string path = play->recordPath;
-    const int reason = kRecordPlayFailed + state;
+    const int reason = kRecordPlayFailed + int(state);
     StopPlay(*play, reason);
     if (!path.empty()) AV::GetAVApiImpl()->NotifyRecordEnd(channel, streamID, reason, path);
 }
