@@ -1,14 +1,21 @@
 #include "service/config_service.h"
 
+#include <chrono>
+#include <thread>
+
 namespace standin {
 
 ConfigService::ConfigService(HttpTable& http, const Secrets& secrets) : m_secrets(secrets) {
     const auto init = [this](const Request&) {
+        for (int i = 0; m_isRouteFirst && !m_wasRouteAsked && i < 100; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        if (m_isRouteFirst) std::this_thread::sleep_for(std::chrono::milliseconds(50));
         std::lock_guard lock(m_mutex);
         if (!m_rawInit.empty()) return Answer{.body = m_rawInit, .type = "text/html"};
         return Serve(m_init);
     };
     const auto route = [this](const Request&) {
+        m_wasRouteAsked = true;
         std::lock_guard lock(m_mutex);
         return Serve(m_route);
     };

@@ -4,6 +4,7 @@
 #include "service/cipher.h"
 #include "service/http_table.h"
 
+#include <atomic>
 #include <mutex>
 #include <string>
 
@@ -20,6 +21,10 @@ public:
     void SetRoute(const std::string& json);
     void SetCertificates(const std::string& pem);
 
+    // The library asks for both at once. Where the route data hold the addresses of the service's
+    // host names, they have to be there first.
+    void AnswerInitAfterRoute() { m_isRouteFirst = true; }
+
     // Answers the initialisation and route queries as given, without enciphering.
     void SetRawInit(const std::string& body);
 
@@ -34,6 +39,8 @@ private:
     Answer Serve(const std::string& text);
 
     const Secrets m_secrets;
+    std::atomic<bool> m_isRouteFirst{false};
+    std::atomic<bool> m_wasRouteAsked{false};
     std::mutex m_mutex;
     std::string m_init;
     std::string m_rawInit;

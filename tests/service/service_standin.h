@@ -1,6 +1,6 @@
 // A stand-in of the service that the library talks to, for tests and the demo: one HTTP server on
-// loopback with all the service's endpoints, and the push server beside it. Each group of endpoints is a class of its own; add a
-// new one as a member here.
+// loopback with all the service's endpoints, and the push server beside it. Each group of endpoints
+// is a class of its own; add a new one as a member here.
 #pragma once
 
 #include "service/cipher.h"
@@ -17,7 +17,12 @@ namespace standin {
 class ServiceStandin {
 public:
     explicit ServiceStandin(const Secrets& secrets)
-        : config(http, secrets), dispatch(http), report(http, secrets), live(http, secrets), room(http, secrets, push) {}
+        : config(http, secrets),
+          dispatch(http),
+          report(http, secrets),
+          live(http, secrets),
+          room(http, secrets, push),
+          m_appId(std::to_string(secrets.appId)) {}
     // The handlers use the services below the table, so the server ends first.
     ~ServiceStandin() { http.Stop(); }
 
@@ -28,6 +33,23 @@ public:
         if (!config.HasInit()) config.SetInit(ConfigService::DefaultInit(http.Host()));
         return true;
     }
+    // For programs that use the whole library, once started: the service's host names, which carry
+    // the application's number, all lead here.
+    void ServeHostNames() {
+        std::string maps;
+        for (const char* name : {"live%-api", "live%-hb", "live%-report", "room%-api"}) {
+            std::string host = name;
+            host.replace(host.find('%'), 1, m_appId);
+            maps += (maps.empty() ? "" : ",") + (R"({"domain":")" + host) +
+                    R"(.service.test","ips":["127.0.0.1"]})";
+        }
+        config.SetRoute(R"({"domain_maps":[)" + maps + "]}");
+        config.SetInit(R"({"online":1,"init_timeout":3600,"default_http":1,"media_network":{},)"
+                       R"("domain":["service.test:)" +
+                       std::to_string(http.Port()) + R"("]})");
+        config.AnswerInitAfterRoute();
+    }
+
     // One half alone can be stopped too, and started again: push keeps its port by itself.
     void Stop() {
         http.Stop();
@@ -41,6 +63,9 @@ public:
     ReportService report;
     LiveService live;
     RoomService room;
+
+private:
+    const std::string m_appId;
 };
 
 }  // namespace standin
