@@ -226,7 +226,7 @@ bool CContainer::UpdateAudio(const AudioTrack& audio) {
         // These tell the configuration again in the stream.
         const bool canChange = m_type != MuxType::Mp4 && m_type != MuxType::Matroska;
         if (!sameCodec || !canChange) return false;
-    } else if (!sameCodec && m_type != MuxType::Flv) {
+    } else if (!sameCodec && m_type != MuxType::Flv && !IsMpegTs(m_type)) {
         return false;
     }
     Log("[Info] Muxer -- %d audio config update.\n", m_instance);

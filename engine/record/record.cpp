@@ -52,7 +52,12 @@ CRecord::CRecord(RecordSettings settings, const Shared& shared)
       m_statusMs(GetTickMs()) {}
 
 bool CRecord::Open() {
-    if (!HasSeparateAudio()) return m_main.OpenGivenPath();
+    m_isOpen = HasSeparateAudio() ? CheckDirectory() : m_main.OpenGivenPath();
+    return m_isOpen;
+}
+
+// The names of separate files are made when they begin.
+bool CRecord::CheckDirectory() {
     const std::string directory = SplitRecordPath(m_settings.path).directory;
     if (access(directory.empty() ? "." : directory.c_str(), W_OK) == 0) return true;
     LogError("[ERROR] Muxer -- %d open directory failed:%s, reason:%d\n", m_settings.instance,
@@ -267,7 +272,7 @@ void CRecord::ReportBegin() {
 }
 
 void CRecord::Close() {
-    if (m_settings.writeMetadata) WriteMetadata();
+    if (m_settings.writeMetadata && m_isOpen) WriteMetadata();
     const int64_t end = std::max(m_lastAudioTs, m_lastVideoTs);
     m_main.End(end);
     m_separateAudio.End(end);

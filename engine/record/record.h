@@ -55,6 +55,7 @@ private:
     bool HasSeparateAudio() const { return m_settings.separateAudio != SeparateAudio::No; }
     CRecordOutput& AudioOutput() { return HasSeparateAudio() ? m_separateAudio : m_main; }
 
+    bool CheckDirectory();
     void Begin(int64_t ts, bool isVideo);
     void BeginVideo(const MediaFrame& firstFrame);
     void BeginAudio(const MediaFrame& frame);
@@ -75,6 +76,7 @@ private:
     CRecordOutput m_separateAudio;
     CVideoGate m_gate;
     std::optional<RecordEvent> m_failure;
+    bool m_isOpen = false;
     bool m_begun = false;
 
     // Audio that came before the first picture, so that both begin together: at most some three

@@ -144,6 +144,28 @@ TEST(MuxerLateAudio, IsDescribedAsItIs) {
     }
 }
 
+TEST(MuxerLateAudio, MayHaveAnotherCodecThanExpected) {
+    Clip clip = EncodeClip({.audio = "libmp3lame", .seconds = 8});
+    std::erase_if(clip.frames, [](const Clip::Frame& f) { return !f.isVideo && f.dts < 39000000; });
+    for (const LateCase& c : {LateCase{"a.ts", MuxType::MpegTs, 0}, {"a.flv", MuxType::Flv, 0},
+                              {"a.m3u8", MuxType::Hls, 10}}) {
+        const TempDir dir;
+        const std::string path = dir.File(c.file);
+        TestRecord record;
+        record.Record({.video = clip.video, .audio = {}, .frames = {}}, c.type, path, kStreamBoth,
+                      c.seconds);
+        bool announced = false;
+        for (const Clip::Frame& f : clip.frames) {
+            if (!f.isVideo && !announced) record.muxer.OnAudioFormat(clip.audio);
+            announced |= !f.isVideo;
+            record.Push(f);
+        }
+        record.muxer.Stop();
+        EXPECT_EQ(DecodeErrors(path), "");
+        EXPECT_EQ(CountFrames(path, "a"), clip.Count(false)) << path;
+    }
+}
+
 constexpr LateCase kLateCases[] = {{"a.flv", MuxType::Flv, 0},   {"a.mp4", MuxType::Mp4, 0},
                                    {"f.mp4", MuxType::Mp4, 1},   {"a.mkv", MuxType::Matroska, 0},
                                    {"a.ts", MuxType::MpegTs, 0}, {"a.m3u8", MuxType::Hls, 2}};
