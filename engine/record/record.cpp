@@ -272,6 +272,8 @@ void CRecord::ReportBegin() {
 }
 
 void CRecord::Close() {
+    // No picture came at all: what waited for one is the record.
+    if (!m_heldAudio.empty() && !Failure()) BeginAudio(*m_heldAudio[0]);
     if (m_settings.writeMetadata && m_isOpen) WriteMetadata();
     const int64_t end = std::max(m_lastAudioTs, m_lastVideoTs);
     m_main.End(end);

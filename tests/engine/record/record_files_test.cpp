@@ -141,7 +141,17 @@ TEST(RecordFiles, NewAudioGoesOnInANewFileWhereItMust) {
     }
 }
 
-// The application sees when audio stops coming, and hears silence.
+TEST(RecordFiles, ShortRecordWithoutAPictureHoldsItsAudio) {
+    const TempDir dir;
+    const Clip clip = EncodeClip({.video = "", .seconds = 1});
+    TestRecord record;
+    record.Record(clip, MuxType::Mp4, dir.File("a.mp4"));
+    record.muxer.Stop();
+    EXPECT_EQ(test::DecodeErrors(dir.File("a.mp4")), "");
+    EXPECT_EQ(CountFrames(dir.File("a.mp4"), "a"), clip.Count(false));
+}
+
+// Audio stops coming: after a while silence goes on in its place.
 TEST(RecordFiles, SilenceStandsInForMissingAudio) {
     const TempDir dir;
     const Clip& clip = EncodeClip();
