@@ -63,8 +63,14 @@ public:
         return WIFEXITED(m_status) ? WEXITSTATUS(m_status) : -1;
     }
 
+    // SIGSTOP makes a peer that is there and says nothing; SIGCONT wakes it again.
+    void Signal(int signal) {
+        if (Running()) kill(m_pid, signal);
+    }
+
     void Stop() {
         if (!Running()) return;
+        kill(m_pid, SIGCONT);  // a stopped program can't end
         kill(m_pid, SIGTERM);
         if (Wait(std::chrono::seconds(2)) == -1 && Running()) {
             kill(m_pid, SIGKILL);

@@ -145,7 +145,15 @@ public:
             if (StartOnce()) return true;
         return false;
     }
+    // The same server again after Stop(), on its old ports.
+    bool Restart() {
+        m_nginx = ChildProcess(
+            {"/usr/sbin/nginx", "-p", m_dir.Path(), "-c", m_dir.File("nginx.conf"), "-e", "stderr"},
+            m_dir.File("nginx.log"));
+        return WaitForPort(m_rtmpPort) && WaitForPort(m_httpPort) && m_nginx.Running();
+    }
     void Stop() { m_nginx.Stop(); }
+    void Signal(int signal) { m_nginx.Signal(signal); }
 
     int RtmpPort() const { return m_rtmpPort; }
     int HttpPort() const { return m_httpPort; }
@@ -229,12 +237,8 @@ private:
                "  uwsgi_temp_path tmp; scgi_temp_path tmp;\n"
                "  server { listen 127.0.0.1:"
             << m_httpPort << "; location /live/ { alias " << m_dir.File("www") << "/; } } }\n";
-        m_nginx = ChildProcess(
-            {"/usr/sbin/nginx", "-p", m_dir.Path(), "-c", m_dir.File("nginx.conf"), "-e", "stderr"},
-            m_dir.File("nginx.log"));
-        return WaitForPort(m_rtmpPort) && WaitForPort(m_httpPort) && m_nginx.Running();
+        return Restart();
     }
-
     TempDir m_dir;
     ChildProcess m_nginx;
     int m_rtmpPort = 0;

@@ -98,6 +98,7 @@ void CFlvDemuxer::OnAudioTag(uint8_t* data, int length, uint32_t timeMs) {
     const uint32_t now = GetTickMs();
     m_status.CountBytes(NetSourceReport::kMediaBytes, length, now);
     m_status.CountBytes(NetSourceReport::kAudioBytes, length, now);
+    m_status.CountFrame(NetSourceReport::kAudioFrames);
 
     const std::span<uint8_t> tag(data, length);
     if (soundFormat == kSoundAac) {
@@ -230,6 +231,7 @@ void CFlvDemuxer::OnVideoTag(uint8_t* data, int length, uint32_t timeMs) {
     m_status.CountBytes(NetSourceReport::kMediaBytes, length, now);
     m_status.CountBytes(
         sideInfo ? NetSourceReport::kFlaggedVideoBytes : NetSourceReport::kVideoBytes, length, now);
+    if (!sideInfo) m_status.CountFrame(NetSourceReport::kVideoFrames);
 }
 
 // Writes a start code over the length ahead of each unit.
