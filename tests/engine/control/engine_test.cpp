@@ -231,9 +231,9 @@ TEST_F(EngineTest, RestartsWhileStreamsRun) {
     for (int round = 0; round < 10; ++round) {
         ASSERT_EQ(m_engine->Start(EngineMode::RecordOnly), 0);
         const auto path = server.Dir().File(std::to_string(round) + ".flv");
+        m_engine->StartRecord(3, path.c_str(), {});
         for (int i = 0; i < 4; ++i)
             m_engine->StartPlay(server.HttpUrl("clip.flv").c_str(), i, nullptr, 0, nullptr);
-        m_engine->StartRecord(3, path.c_str(), {});
         if (round % 2) {
             EXPECT_TRUE(m_receiver.WaitFor([&] { return m_receiver.records[path].begun == 1; }));
         }
