@@ -2,6 +2,8 @@
 #pragma once
 
 #include <rapidjson/document.h>
+#include <rapidjson/stringbuffer.h>
+#include <rapidjson/writer.h>
 
 #include <concepts>
 #include <string>
@@ -33,6 +35,11 @@ void JsonAddIntMember(rapidjson::Document& document, std::string_view key, T val
 }
 
 // Compact, members in the order in which they were added.
-std::string SerializeJsonDocument(const rapidjson::Document& document);
+inline std::string SerializeJsonDocument(const rapidjson::Document& document) {
+    rapidjson::StringBuffer buffer;
+    rapidjson::Writer<rapidjson::StringBuffer> writer(buffer);
+    document.Accept(writer);
+    return {buffer.GetString(), buffer.GetSize()};
+}
 
 }  // namespace VUMO::ROOM

@@ -1,8 +1,5 @@
 #include "room/room_request.h"
 
-#include <rapidjson/stringbuffer.h>
-#include <rapidjson/writer.h>
-
 #include "av/dispatch/vumo_dns.h"
 #include "av/net/service_request.h"
 #include "base/log.h"
@@ -11,13 +8,6 @@
 #include "room/room_json.h"
 
 namespace VUMO::ROOM {
-
-std::string SerializeJsonDocument(const rapidjson::Document& document) {
-    rapidjson::StringBuffer buffer;
-    rapidjson::Writer<rapidjson::StringBuffer> writer(buffer);
-    document.Accept(writer);
-    return {buffer.GetString(), buffer.GetSize()};
-}
 
 void AddRoomCommonHeader(rapidjson::Document& document, const Setting& setting,
                          const std::string& sessionSecret, const std::string& customToken,

@@ -3,6 +3,9 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
+
+#include "av/net/http_center.h"
 #include "base/log_capture.h"
 #include "base/task_thread.h"
 #include "room/room_recorder.h"
@@ -28,6 +31,8 @@ protected:
         Run([this] { show.reset(); });
     }
     void Run(std::function<void()> job) { m_thread.Run(std::move(job)); }
+
+    CVUMOTaskIO* Task() const { return m_thread.Get(); }
 
     // On the room task.
     IVumoRoomClientCallback& Client() { return *show; }
@@ -231,6 +236,67 @@ TEST_F(RoomShowTest, AFetchedStreamListIsReportedAsChanges) {
         StreamListRsp empty;
         Client().OnGetCurrentStreamList(0, empty);
         EXPECT_THAT(recorder.Take(), ElementsAre("deleted r v t s w"));
+    });
+}
+
+std::vector<RoomUser> Users(std::initializer_list<const char*> ids, int flag = kUserAdded) {
+    std::vector<RoomUser> users;
+    for (const char* id : ids) users.push_back({id, "", flag, kRoleAudience});
+    return users;
+}
+
+TEST_F(RoomShowTest, UserPagesAndPushesMakeOneList) {
+    // Takes the requests; that there is no address for them is answered after the test's turn.
+    BASE::CVumoHttpCenter center;
+    center.Init(nullptr, Task());
+    BASE::SetHttpCenter(&center);
+    Run([&] {
+        show->SetRoomConfig(true, true);
+        Login();
+        const auto page = [&](uint32_t index, std::vector<RoomUser> users, uint32_t last) {
+            Client().OnGetCurrentUserList(
+                0, index,
+                {.users = std::move(users), .lastIndex = last, .serverIndex = 3, .userSeq = 7});
+        };
+        const auto push = [&](std::vector<RoomUser> users, int seq) {
+            show->OnRecvUserInfoUpdateMsg(users, "r", seq);
+        };
+        show->GetServerUserList();
+        page(0, Users({"a", "me", "x"}), 1);
+        push(Users({"x"}, kUserDeleted), 8);
+        push(Users({"c", "y"}), 10);
+        page(2, Users({"b", "c"}), 3);
+        push(Users({"d"}), 11);
+        push(Users({"a", "b"}, kUserDeleted), 13);
+        EXPECT_THAT(recorder.Take(),
+                    ElementsAre("all users r +a +b +c +y", "users r +d", "users r -a -b"));
+
+        // A push was missed. The fetch fails on its way: the next push tries again, though its
+        // number follows the page that came.
+        push(Users({"e"}), 20);
+        page(0, Users({"x"}), 1);
+        Client().OnGetCurrentUserList(5, 2, {});
+        push(Users({"f"}), 8);
+        page(0, Users({"x"}), 1);
+        page(2, Users({"y"}), 1);  // would go on for ever
+        EXPECT_THAT(recorder.Take(), IsEmpty());
+    });
+    BASE::SetHttpCenter(nullptr);
+}
+
+// Both sides of every comparison may have that many.
+TEST_F(RoomShowTest, HugeListsAreCompared) {
+    constexpr int kCount = 50000;
+    Run([&] {
+        std::vector<StreamInfo> streams;
+        for (int i = 0; i < kCount; ++i) streams.push_back(Stream(std::to_string(i).c_str(), 0));
+        Login(streams);
+        std::reverse(streams.begin(), streams.end());
+        StreamListRsp list{.streams = streams, .streamSeq = 10};
+        Client().OnGetCurrentStreamList(0, list);
+        EXPECT_THAT(recorder.Take(), IsEmpty());
+        show->OnRecvStreamUpdateMsg(streams, "r", 10 + kCount);
+        EXPECT_EQ(recorder.Take().size(), 1u);
     });
 }
 

@@ -179,6 +179,23 @@ TEST(Room, RoomsShareTheConnectionUntilTheLastOneEnds) {
     EXPECT_THAT(first.recorder.Take(), IsEmpty());
 }
 
+TEST(Room, AFailedLoginOverTheSharedConnectionIsToldToAllRooms) {
+    RoomFixture fixture;
+    TestRoom first, second;
+    first.Login("one");
+    first.recorder.Until("login 0 one");
+    fixture.service.push.SetFilter([](uint32_t command, const std::string& packet) {
+        return command == PushServer::kLoginAnswer ? std::string(50, '\xEE') : packet;
+    });
+    second.Login("two");
+    EXPECT_THAT(second.recorder.Until("login 102 two"), ElementsAre("login 102 two"));
+    EXPECT_THAT(first.recorder.Until("state 1 102 one"), ElementsAre("state 1 102 one"));
+
+    fixture.service.push.SetFilter(nullptr);
+    first.Login("one");
+    EXPECT_THAT(first.recorder.Until("login 0 one"), ElementsAre("login 0 one"));
+}
+
 TEST(Room, FetchesTheListAfterAMissedPushUntilItCanBeRead) {
     RoomFixture fixture;
     auto& service = fixture.service.room;
