@@ -58,6 +58,7 @@ public:
     // Writes the last video frame and the trailer. The file stays open.
     void Close();
 
+    MuxType Type() const { return m_type; }
     // The codec that video was opened with; 0 without video.
     int VideoCodec() const { return m_videoCodec; }
 

@@ -91,7 +91,8 @@ void CRecord::WriteVideo(Ref<CRefDataBuffer> frame) {
     m_fileNeedsKey = false;
     const VideoTrack track = key ? m_gate.Track({}) : VideoTrack{};
     if (key && m_main.Container() &&
-        (m_main.IsSegmentFull(ts, kVideoSlack) || m_main.Container()->VideoCodec() != track.codec))
+        (m_main.IsSegmentFull(ts, kVideoSlack) || m_main.IsTimeSpent(ts) ||
+         m_main.Container()->VideoCodec() != track.codec))
         m_main.Rotate(ts);
     if (!m_main.Container() && !OpenMain(ts)) return;
     if (key) m_main.Container()->UpdateVideo(track);
@@ -193,7 +194,8 @@ void CRecord::FillSilence(int64_t gapMs) {
 // `raw` has room for an ADTS header in front.
 bool CRecord::WriteAudioPacket(std::span<uint8_t> raw, int64_t ts) {
     CRecordOutput& output = AudioOutput();
-    if (output.IsSegmentFull(ts, kAudioSlack)) output.Rotate(ts);
+    if (output.IsSegmentFull(ts, kAudioSlack) || (!m_gate.IsOpen() && output.IsTimeSpent(ts)))
+        output.Rotate(ts);
     if (output.Container() && !output.Container()->UpdateAudio(m_audio)) {
         output.Rotate(ts);
         m_fileNeedsKey = m_settings.type != MuxType::Hls && !HasSeparateAudio();

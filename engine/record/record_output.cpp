@@ -10,6 +10,7 @@ namespace AVE {
 namespace {
 
 constexpr int64_t kSecond = 10000000;
+constexpr int64_t kFlvDays = 24;
 constexpr int kSeparateAudioCache = CRecordFile::kMinCache;
 
 const char* Extension(MuxType type) {
@@ -127,6 +128,11 @@ bool CRecordOutput::Begin(MuxType type, int64_t ts, int64_t recordBegin, const V
 bool CRecordOutput::IsSegmentFull(int64_t ts, float slackSeconds) const {
     return m_settings.type == MuxType::Hls && m_container &&
            float(ts - m_fileBegin) > (float(m_settings.seconds) - slackSeconds) * float(kSecond);
+}
+
+bool CRecordOutput::IsTimeSpent(int64_t ts) const {
+    return m_container && m_container->Type() == MuxType::Flv &&
+           ts - m_fileBegin > kFlvDays * 24 * 3600 * kSecond;
 }
 
 void CRecordOutput::CloseFile(int64_t ts, bool announce) {

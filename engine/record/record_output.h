@@ -54,6 +54,8 @@ public:
     CContainer* Container() { return m_container.get(); }
     // A segment is as long as it should be, give or take `slackSeconds`.
     bool IsSegmentFull(int64_t ts, float slackSeconds) const;
+    // FLV counts milliseconds in 31 bits: after 24 days a record has to go on in another file.
+    bool IsTimeSpent(int64_t ts) const;
     // Ends the file; the next frame begins another.
     void Rotate(int64_t ts) { CloseFile(ts, true); }
     // Ends the last file and the playlist.

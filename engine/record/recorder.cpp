@@ -12,6 +12,7 @@ constexpr int64_t kSecond = 1000 * kMs;
 constexpr int kFirstVideoWaitMs = 1500;
 constexpr int kVideoWaitMs = 1000;
 constexpr uint32_t kLogEvery = 20;
+constexpr uint32_t kLogMovedEvery = 200;
 
 }  // namespace
 
@@ -127,8 +128,10 @@ void CRecorder::KeepRising(MediaFrame& frame) {
         const int64_t pace = in - m_lastVideoIn;
         frame.dts = m_lastVideoTs + (pace > 0 && pace < kSecond ? pace : kMs);
         if (frame.pts != 0) frame.pts += frame.dts - in;
-        Log("[Info] CRecorder -- modify video ts: %lld->%lld\n", static_cast<long long>(in),
-            static_cast<long long>(frame.dts));
+        // A source that restarted needs this for every frame from now on.
+        if (m_movedFrames++ % kLogMovedEvery == 0)
+            Log("[Info] CRecorder -- modify video ts: %lld->%lld\n", static_cast<long long>(in),
+                static_cast<long long>(frame.dts));
     }
     m_lastVideoIn = in;
     m_lastVideoTs = frame.dts;

@@ -82,6 +82,7 @@ private:
     int64_t m_lastVideoTs = 0;
     uint32_t m_inserted = 0;
     uint32_t m_sentAlone = 0;
+    uint32_t m_movedFrames = 0;
 };
 
 }  // namespace AVE

@@ -141,6 +141,39 @@ TEST(RecordFiles, NewAudioGoesOnInANewFileWhereItMust) {
     }
 }
 
+// Times of FLV wrap after 24.8 days. The clip goes on 20 days later, and again.
+TEST(RecordFiles, FlvGoesOnBeforeItsTimeWraps) {
+    const TempDir dir;
+    const Clip clip = EncodeClip({.seconds = 1}).Only(true);
+    TestRecord told;
+    CStreamFormats formats;
+    RecordClock clock;
+    RecordCounters counters;
+    CAvcConfig avc;
+    CRecord record({.path = dir.File("a.flv")},
+                   {told.muxer.Sinks(), formats, clock, counters, avc});
+    ASSERT_TRUE(record.Open());
+    CDataBufferPool pool;
+    for (int64_t days : {0, 20, 40}) {
+        for (const Clip::Frame& f : clip.MovedBy(days * 24 * 3600 * kSecond).frames) {
+            const auto frame = pool.Alloc();
+            frame->AllocBuffer(int(f.data.size()));
+            std::ranges::copy(f.data, frame->planes[0].data);
+            frame->planes[0].length = int(f.data.size());
+            frame->dts = f.dts;
+            frame->pts = f.pts;
+            frame->flags = f.isKey ? uint32_t{kFrameKey} : 0;
+            frame->format = clip.video;
+            record.WriteVideo(frame);
+        }
+    }
+    record.Close();
+    const auto files = told.Files();
+    ASSERT_EQ(files.size(), 2u);
+    EXPECT_NEAR(test::DurationSeconds(files[0].path), 20 * 24 * 3600 + 1, 1);
+    EXPECT_NEAR(test::DurationSeconds(files[1].path), 1, 0.2);
+}
+
 TEST(RecordFiles, ShortRecordWithoutAPictureHoldsItsAudio) {
     const TempDir dir;
     const Clip clip = EncodeClip({.video = "", .seconds = 1});
