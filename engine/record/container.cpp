@@ -156,12 +156,8 @@ CContainer::OpenResult CContainer::Open(const VideoTrack* video, const AudioTrac
     return OpenResult::Ok;
 }
 
-AVStream* CContainer::AddStream() {
-    return avformat_new_stream(m_context, nullptr);
-}
-
 bool CContainer::AddVideo(const VideoTrack& video) {
-    AVStream* stream = m_video.stream = AddStream();
+    AVStream* stream = m_video.stream = avformat_new_stream(m_context, nullptr);
     if (!stream) return false;
     m_videoCodec = video.codec;
     AVCodecParameters* par = stream->codecpar;
@@ -182,13 +178,13 @@ bool CContainer::AddVideo(const VideoTrack& video) {
 }
 
 bool CContainer::AddAudio(const AudioTrack& audio) {
-    AVStream* stream = m_audio.stream = AddStream();
+    AVStream* stream = m_audio.stream = avformat_new_stream(m_context, nullptr);
     if (!stream) return false;
     FillAudio(stream->codecpar, audio);
     stream->time_base = {1, audio.format.sampleRate};
     m_audio.config.assign(audio.format.Config().begin(), audio.format.Config().end());
     m_audio.announced = audio.arrived;
-    m_guessedAudio = m_fragmentSeconds > 0 && !audio.arrived;
+    m_guessedAudio = m_fragmentSeconds > 0 && !audio.arrived && audio.format.codec == kCodecAac;
     if (m_guessedAudio && m_audio.config.empty())
         m_audio.config.assign(std::begin(kUsualAacConfig), std::end(kUsualAacConfig));
     if ((audio.arrived || m_guessedAudio) && !IsMpegTs(m_type)) {
@@ -261,14 +257,15 @@ bool CContainer::WriteVideo(Ref<CRefDataBuffer> frame, int64_t time, int64_t pre
     const int64_t pts = std::max(dts, ToTicks(m_video, presentation));
     const bool key = frame->flags & kFrameKey;
     if (first) return WritePacket(m_video, frame->Payload(), dts, pts, 0, key);
+    std::vector<uint8_t> newConfig = std::exchange(m_video.newConfig, {});
     const bool written = !m_pending.frame || WritePending(std::max<int64_t>(dts - last, 1));
-    m_pending = {std::move(frame), dts, pts};
+    m_pending = {std::move(frame), dts, pts, std::move(newConfig)};
     return written;
 }
 
 bool CContainer::WritePending(int64_t duration) {
-    const PendingVideo pending = std::move(m_pending);
-    m_pending = {};
+    PendingVideo pending = std::exchange(m_pending, {});
+    if (!pending.newConfig.empty()) m_video.newConfig = std::move(pending.newConfig);
     m_lastDuration = duration;
     return WritePacket(m_video, pending.frame->Payload(), pending.dts, pending.pts, duration,
                        pending.frame->flags & kFrameKey);

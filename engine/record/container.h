@@ -77,13 +77,13 @@ private:
         Ref<CRefDataBuffer> frame;
         int64_t dts = 0;
         int64_t pts = 0;
+        std::vector<uint8_t> newConfig;  // of the track, from this frame on
     };
     struct PendingAudio {
         std::vector<uint8_t> payload;
         int64_t dts = 0;
     };
 
-    AVStream* AddStream();
     bool AddVideo(const VideoTrack& video);
     bool AddAudio(const AudioTrack& audio);
     int64_t ToTicks(const Track& track, int64_t time) const;

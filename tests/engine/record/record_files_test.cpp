@@ -124,6 +124,24 @@ TEST(RecordFiles, NewCodecGoesOnInANewFile) {
     }
 }
 
+TEST(RecordFiles, NewPictureSizeStaysInTheFile) {
+    const Clip& small = EncodeClip();
+    const Clip large = EncodeClip({.video = "libx264 -s 640x360"}).MovedBy(4 * kSecond);
+    for (const auto& [name, type, seconds] :
+         {std::tuple("a.flv", MuxType::Flv, 0), std::tuple("a.mp4", MuxType::Mp4, 0),
+          std::tuple("f.mp4", MuxType::Mp4, 1), std::tuple("a.mkv", MuxType::Matroska, 0),
+          std::tuple("a.ts", MuxType::MpegTs, 0)}) {
+        const TempDir dir;
+        TestRecord record;
+        record.Record(small, type, dir.File(name), kStreamBoth, seconds);
+        record.muxer.OnVideoFormat(large.video);
+        record.Push(large);
+        record.muxer.Stop();
+        EXPECT_EQ(test::DecodeErrors(dir.File(name)), "") << name;
+        EXPECT_EQ(CountFrames(dir.File(name), "v"), 200) << name;
+    }
+}
+
 TEST(RecordFiles, NewAudioGoesOnInANewFileWhereItMust) {
     const TempDir dir;
     const Clip &stereo = EncodeClip(), mono = EncodeClip({.audioChannels = 1}).MovedBy(4 * kSecond);
