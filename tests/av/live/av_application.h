@@ -38,13 +38,17 @@ public:
         std::string stream;
     };
 
-    AvApplication() : service(standin::SecretsOfLibrary(kAppId, kSign)) {
+    // mediaNetwork: that section of the initialisation data; HOST in it becomes the stand-in's.
+    explicit AvApplication(std::string mediaNetwork = "{}")
+        : service(standin::SecretsOfLibrary(kAppId, kSign)) {
         VUMO::AV::SetLogLevel(VUMO::AV::kLogDebug, dir.Path().c_str(), 0);
         service.Start();
         // The service's host names lead to this machine.
+        for (size_t at; (at = mediaNetwork.find("HOST")) != mediaNetwork.npos;)
+            mediaNetwork.replace(at, 4, service.http.Host());
         const std::string domain = "service.test:" + std::to_string(service.http.Port());
         service.config.SetInit(R"({"online":1,"init_timeout":3600,"default_http":1,"domain":[")" +
-                               domain + R"("],"media_network":{},)" +
+                               domain + R"("],"media_network":)" + mediaNetwork + "," +
                                R"("capabilities":{"allow_playing_specific_url":1}})");
         std::string maps;
         for (const char* label : {"api", "hb", "report"})
@@ -78,9 +82,13 @@ public:
         std::unique_lock lock(m_mutex);
         return m_changed.wait_for(lock, timeout, condition);
     }
-    bool WaitForState(const std::string& stream, int state, std::chrono::milliseconds timeout = 10s) {
-        return WaitFor([&] { return std::ranges::count(states, PlayState{stream, state}) > 0; },
-                       timeout);
+    bool WaitForState(const std::string& stream, int state,
+                      std::chrono::milliseconds timeout = 10s) {
+        return WaitFor(
+            [&] {
+                return std::ranges::count(states, PlayState{stream, state}) > 0;
+            },
+            timeout);
     }
     uint32_t RecordedMs(int channel) {
         VUMO::AV::MuxerStatus status;
@@ -97,7 +105,8 @@ public:
 
     // What ffmpeg says about the file when it decodes it from end to end.
     std::string DecodeErrors(const std::string& file) {
-        ChildProcess({"ffmpeg", "-v", "error", "-i", file, "-f", "null", "-"}, dir.File("decode.log"))
+        ChildProcess({"ffmpeg", "-v", "error", "-i", file, "-f", "null", "-"},
+                     dir.File("decode.log"))
             .Wait();
         std::ifstream in(dir.File("decode.log"));
         return {std::istreambuf_iterator<char>(in), {}};
@@ -132,8 +141,8 @@ private:
             action();
             reaction.swap(m_actions[callback]);
         }
-        m_changed.notify_all();
         if (reaction) reaction();
+        m_changed.notify_all();
     }
 
     void OnInitSDK(int error) override {

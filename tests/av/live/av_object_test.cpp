@@ -1,0 +1,193 @@
+// The AV object through its exported functions, with a fake engine below and the stand-in of the
+// service beside it.
+
+#include "av/live/engine_owner.h"
+#include "av_application.h"
+#include "fake_engine.h"
+
+using namespace VUMO::AV;
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr char kDispatched[] =
+    R"({"dispatch":{"rtc":{"udp":{"url":"http://HOST/dispatch/{STREAM_NAME}","reusable":0}}},)"
+    R"("media_play_svr":{"rtc":[{"protocol":"udp","resolve_type":"dispatch",)"
+    R"("url_tpl":"rtmp://media.test/live/{STREAM_NAME}"}]}})";
+
+class AvObject : public testing::Test {
+protected:
+    ~AvObject() override {
+        app.reset();
+        EngineOwner::SetFactory(nullptr);
+    }
+    void StartApplication(const std::string& mediaNetwork = "{}") {
+        EngineOwner::SetFactory([this] { return engine = new test::FakeEngine; });
+        app = std::make_unique<test::AvApplication>(mediaNetwork);
+        app->service.live.SetStreams({{.alias = "a?token=1", .rtmpUrls = {"rtmp://127.0.0.1/l/a"}},
+                                      {.alias = "b", .rtmpUrls = {"rtmp://127.0.0.1/l/b"}}});
+        app->Login();
+    }
+    bool WaitForPlay(const std::string& url) {
+        for (int i = 0; i < 500 && engine->LastPlay().url != url; ++i)
+            std::this_thread::sleep_for(10ms);
+        return engine->LastPlay().url == url;
+    }
+    bool WaitForEnd(const std::string& path) {
+        return app->WaitFor([&] { return !app->records[path].ends.empty(); });
+    }
+
+    test::FakeEngine* engine = nullptr;
+    std::unique_ptr<test::AvApplication> app;
+};
+
+// The engine tells the end of a record when the next one has long begun.
+TEST_F(AvObject, EveryRecordEndsOnceWithItsOwnReason) {
+    StartApplication();
+    StartRecord("1.flv", 0, 3, 0, false, 0, {});
+    StartRecord("ignored.flv", 0, 3, 0, false, 0, {});
+    StopRecord(0, false, 11);
+    StopRecord(0, false, 99);
+    StartRecord("2.flv", 0, 3, 0, false, 0, {});
+    PauseRecord();  // waits until all that is done
+    AVE::CEngine::IStreamNotify& notify = *engine->notify;
+    notify.AVE_OnRecordEnd(0, "1.flv", 0);
+    EXPECT_TRUE(WaitForEnd("1.flv"));
+    StopRecord(0, false, 22);
+    PauseRecord();
+    notify.AVE_OnRecordEnd(0, "2.flv", 0);
+    notify.AVE_OnRecordEnd(0, "2.flv", 0);
+    EXPECT_TRUE(WaitForEnd("2.flv"));
+    StartRecord("3.flv", 0, 3, 0, false, 0, {});
+    PauseRecord();
+    notify.AVE_OnRecordEnd(0, "3.flv", 4);  // by itself
+    EXPECT_TRUE(WaitForEnd("3.flv"));
+    engine->refusesRecords = true;
+    StartRecord("4.flv", 0, 3, 0, false, 0, {});
+    EXPECT_TRUE(WaitForEnd("4.flv"));
+
+    const std::pair<const char*, int> ends[] = {
+        {"1.flv", 11}, {"2.flv", 22}, {"3.flv", 4}, {"4.flv", AVE::kRecordEndRefused}};
+    for (const auto& [path, reason] : ends) EXPECT_EQ(app->records[path].ends, std::vector{reason});
+    EXPECT_EQ(app->records.count("ignored.flv"), 0u);
+}
+
+TEST_F(AvObject, SaysSoWhenThereIsNoEngine) {
+    EngineOwner::SetFactory([] { return nullptr; });
+    app = std::make_unique<test::AvApplication>();
+    app->service.live.SetStreams({{.alias = "a", .rtmpUrls = {"rtmp://127.0.0.1/l/a"}}});
+    app->Login();
+    PlayStream("a", 0, nullptr);
+    EXPECT_TRUE(app->WaitForState("a", kStateFatalError));
+    StartRecord("1.flv", 0, 3, 0, false, 0, {});
+    EXPECT_TRUE(WaitForEnd("1.flv"));
+    EXPECT_NE(app->records["1.flv"].ends[0], 0);
+    MuxerStatus status{.timeMs = 5};
+    EXPECT_FALSE(GetMuxerStatus(0, status));
+    EXPECT_EQ(status.timeMs, 5u);
+}
+
+TEST_F(AvObject, OneRequestFindsManyStreams) {
+    StartApplication();
+    for (int i = 0; i < 12; ++i) PlayStream(i == 7 ? "a" : "unknown", unsigned(i), nullptr);
+    EXPECT_TRUE(WaitForPlay("rtmp://127.0.0.1/l/a"));
+    EXPECT_TRUE(app->WaitFor([&] { return app->states.size() == 11; }));
+    for (const auto& state : app->states) EXPECT_EQ(state.state, kStateNoStreamError);
+    const auto requests = app->service.live.Requests("/hb/get");
+    ASSERT_EQ(requests.size(), 1u);
+    for (const char* member : {R"("tid":0)", R"("live_id":0)", R"("id_name":"user")",
+                               R"("live_channel":"channel")", R"("appid":107)"})
+        EXPECT_NE(requests[0].find(member), std::string::npos) << requests[0];
+
+    // A service in trouble takes no known stream away.
+    app->service.live.SetCode(41002);
+    PlayStream("unknown", 1, nullptr);
+    EXPECT_TRUE(app->WaitFor([&] { return app->states.size() == 12; }));
+    PlayStream("b?token=2", 1, nullptr);
+    EXPECT_TRUE(WaitForPlay("rtmp://127.0.0.1/l/b?token=2"));
+}
+
+TEST_F(AvObject, PlaysTheApplicationsOwnUrls) {
+    StartApplication();
+    VumoStreamExtraPlayInfo* extra = vumo_stream_extra_info_create();
+    vumo_stream_extra_info_set_params(extra, "k=v");
+    vumo_stream_extra_info_add_rtmp_url(extra, "ftp://127.0.0.1/no");
+    vumo_stream_extra_info_add_rtmp_url(extra, "RTMP://127.0.0.1/own");
+    vumo_stream_extra_info_add_flv_url(extra, nullptr);
+    PlayStream("mine", 0, extra);
+    EXPECT_TRUE(WaitForPlay("RTMP://127.0.0.1/own?k=v"));
+    PlayStream("emptied", 1, extra);
+    EXPECT_TRUE(app->WaitForState("emptied", kStateNoStreamError)) << "played with nothing extra";
+    vumo_stream_extra_info_destroy(extra);
+}
+
+TEST_F(AvObject, AsksDispatchAgainWhenTheServerSaysSo) {
+    StartApplication(kDispatched);
+    app->service.dispatch.SetServers("/dispatch/x", {"127.0.0.1"}, {1001});
+    PlayStream("x", 0, nullptr);
+    ASSERT_TRUE(WaitForPlay("rtmp://media.test:1001/live/x"));
+    app->service.dispatch.SetServers("/dispatch/x", {"127.0.0.1"}, {1002});
+    engine->End(105, R"({"action":4})");
+    EXPECT_TRUE(WaitForPlay("rtmp://media.test:1002/live/x"));
+}
+
+// Whatever a callback does, it returns, and a torn-down SDK is silent.
+TEST_F(AvObject, CallbacksMayEndEverything) {
+    const struct {
+        const char* what;
+        void (*action)();
+        bool isTornDown;
+    } actions[] = {
+        {"stop", [] { StopPlayStream("a"), StopRecord(0, false, 1); }, false},
+        {"log out", [] { LogoutChannel(); }, false},
+        {"uninitialise", [] { UninitSDK(); }, true},
+        {"destroy", [] { DestroyAVApiImpl(); }, true},
+    };
+    for (const char* callback : {"play", "quality", "record end", "login"}) {
+        for (const auto& action : actions) {
+            SCOPED_TRACE(std::string(action.what) + " in " + callback);
+            StartApplication();
+            engine->begins = true;
+            PlayStream("a", 0, nullptr);
+            StartRecord("1.flv", 0, 3, 0, false, 0, {});
+            PauseRecord();
+            std::atomic<bool> returned{false};
+            app->InNext(callback, [&] {
+                action.action();
+                returned = true;
+            });
+            if (callback == std::string("record end"))
+                engine->notify.load()->AVE_OnRecordEnd(0, "1.flv", 0);
+            if (callback == std::string("login")) LoginChannel("user", "", "channel", 1);
+            EXPECT_TRUE(app->WaitFor([&] { return returned.load(); }));
+            if (action.isTornDown) {
+                const int calls = app->calls;
+                std::this_thread::sleep_for(30ms);
+                EXPECT_EQ(app->calls, calls);
+            }
+            app.reset();
+        }
+    }
+}
+
+TEST_F(AvObject, ComesBackAfterItsEnd) {
+    StartApplication();
+    for (int round = 0; round < 3; ++round) {
+        UninitSDK();
+        UninitSDK();
+        PauseRecord();
+        {
+            app->initResults.clear();
+            app->loggedIn = false;
+        }
+        app->Init();
+        app->Login();
+        PlayStream("b", 11, nullptr);
+        EXPECT_TRUE(WaitForPlay("rtmp://127.0.0.1/l/b"));
+        PlayStream("b", 12, nullptr);
+        EXPECT_TRUE(app->WaitForState("b", kStateFatalError)) << "there are twelve channels";
+        app->states.clear();
+    }
+}
+
+}  // namespace

@@ -1,0 +1,113 @@
+// An engine that pulls nothing: it writes down what it is asked, answers as the test wants, and
+// notifies when the test says so.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "engine/control/engine.h"
+
+namespace test {
+
+class FakeEngine : public AVE::CEngine {
+public:
+    struct Play {
+        std::string url;
+        uint64_t seq = 0;
+    };
+
+    // What was asked since the last time, as "play a; stop; ": URLs by their last part.
+    std::string TakeCalls() {
+        std::lock_guard lock(m_mutex);
+        return std::exchange(m_calls, "");
+    }
+    Play LastPlay() {
+        std::lock_guard lock(m_mutex);
+        return m_play;
+    }
+    std::string LastRecord() {
+        std::lock_guard lock(m_mutex);
+        return m_record;
+    }
+
+    // The notifications of the current play and of any record.
+    void Begin(int channel = 0) { notify.load()->AVE_OnPlayBegin(channel, Url().c_str(), Seq()); }
+    void End(int reason, const std::string& detail = "", int channel = 0) {
+        notify.load()->AVE_OnPlayEnd(channel, Url().c_str(), reason, Seq(),
+                                     reinterpret_cast<const uint8_t*>(detail.data()),
+                                     int(detail.size()));
+    }
+
+    std::atomic<IStreamNotify*> notify{nullptr};
+    std::atomic<int> playAnswer{0};
+    std::atomic<double> bytesPerQuery{100000};  // what arrives between two looks
+    std::atomic<bool> refusesRecords{false};
+    std::atomic<bool> begins{false};  // every play at once
+
+    int Init() override { return 0; }
+    int Uninit() override { return 0; }
+    int SetStreamNotify(IStreamNotify* receiver) override {
+        notify = receiver;
+        return 0;
+    }
+    int SetRecordDataCallback(CRecordDataCallback*) override { return 0; }
+    int SetRecordPathCallback(CRecordPathCallback*) override { return 0; }
+    int SetMediaSideCallback(MediaSideFunction, void*) override { return 0; }
+    void SetCloudRecorderMode(int) override {}
+    int Start(AVE::EngineMode) override { return 0; }
+    int Stop() override { return 0; }
+    int StartPlay(const char* url, int channel, const char* address, uint64_t seq,
+                  const char*) override {
+        const std::string text = url;
+        Note("play " + text.substr(text.rfind('/') + 1) + (address ? "" : " without address"));
+        {
+            std::lock_guard lock(m_mutex);
+            m_play = {text, seq};
+        }
+        m_bytes = 0;
+        if (begins) notify.load()->AVE_OnPlayBegin(channel, url, seq);
+        return playAnswer;
+    }
+    int StopPlay(int) override {
+        Note("stop");
+        return 0;
+    }
+    int ActivateAudioPlayStream(int, bool) override { return 0; }
+    int ActivateVideoPlayStream(int, bool, int) override { return 0; }
+    int GetPlayOutStatus(int, AVE::PlayOutStatus* status) override {
+        m_bytes = m_bytes + bytesPerQuery;
+        status->videoBytes = m_bytes;
+        return 0;
+    }
+    int StartRecord(int channel, const char* path, const AVE::RecordOptions&) override {
+        {
+            std::lock_guard lock(m_mutex);
+            m_record = path;
+        }
+        if (!refusesRecords) return 0;
+        notify.load()->AVE_OnRecordEnd(channel, path, AVE::kRecordEndRefused);
+        return -1;
+    }
+    int StopRecord(int) override { return 0; }
+    int GetMuxerStatus(AVE::MuxerStatus*, int) override { return -1; }
+    uint32_t GetMuxerLastSideInfoTime(int) override { return 0; }
+
+private:
+    void Note(const std::string& call) {
+        std::lock_guard lock(m_mutex);
+        m_calls += call + "; ";
+    }
+    std::string Url() { return LastPlay().url; }
+    uint64_t Seq() { return LastPlay().seq; }
+
+    std::mutex m_mutex;
+    std::string m_calls;
+    Play m_play;
+    std::string m_record;
+    std::atomic<double> m_bytes{0};
+};
+
+}  // namespace test

@@ -1,0 +1,161 @@
+// The small parts of the live layer that need neither engine nor service.
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "av/live/fragile_resource_setter.h"
+#include "av/live/log_files.h"
+#include "av/live/play_quality.h"
+#include "av/live/record_table.h"
+#include "av/live/service_error_name.h"
+#include "av/live/stream_records.h"
+#include "support/av_context.h"
+#include "support/media_server.h"
+#include "tivora/av.h"
+
+namespace VUMO::AV {
+namespace {
+
+TEST(PlayQuality, GradesLatenessAndSilence) {
+    const struct {
+        const char* what;
+        int bucket;  // how late the audio came; -1: none came
+        double bytes;
+        int heartbeats;
+        int quality;
+    } cases[] = {
+        {"in time", 0, 5000, 0, 0},       {"a little late", 7, 5000, 0, 1},
+        {"late", 11, 5000, 0, 3},         {"no figures", -1, 5000, 0, 3},
+        {"nothing at all", -1, 99, 0, 4}, {"only heartbeats", -1, 0, 1, 3},
+    };
+    for (const auto& c : cases) {
+        AVE::PlayOutStatus before, after;
+        before.videoBytes = after.videoBytes = 1e6;
+        before.videoFrames = 100;
+        after.videoFrames = 150;
+        after.videoBytes += c.bytes;
+        after.heartbeatsSent = c.heartbeats;
+        if (c.bucket >= 0) after.audioJitter[c.bucket] = 10;
+        const PlayQuality quality = MeasurePlayQuality(before, after, 2000, {});
+        EXPECT_EQ(quality.quality, c.quality) << c.what;
+        EXPECT_EQ(quality.fps, 25) << c.what;
+        EXPECT_EQ(quality.videoKbps, c.bytes * 8 / 2000) << c.what;
+    }
+}
+
+TEST(BreakRate, CountsBreaksAMinuteOverItsWindow) {
+    BreakRate rate;
+    EXPECT_EQ(rate.Add(100, 0, 3000, 30), 0);
+    EXPECT_EQ(rate.Add(103, 2, 3000, 30), 20) << "2 in 6 s";
+    EXPECT_EQ(rate.Add(106, -1, 3000, 30), 20) << "counters started again: the last rate";
+    EXPECT_EQ(rate.Add(130, 5, 3000, 30), 10) << "5 in the window of 30 s";
+    EXPECT_EQ(rate.Add(133, 5, 3000, 30), 6) << "the first sample has left it";
+}
+
+TEST(RecordTable, FindsTheRecordThatEnded) {
+    RecordTable table;
+    EXPECT_TRUE(table.Start(1, "a", "s"));
+    EXPECT_FALSE(table.Start(1, "b", "s")) << "still recording";
+    EXPECT_TRUE(table.Stop(1, 7));
+    EXPECT_FALSE(table.Stop(1, 8));
+    EXPECT_TRUE(table.Start(1, "a", "t")) << "the same file again";
+    EXPECT_TRUE(table.Start(-1, "mix", ""));
+    EXPECT_FALSE(table.TakeEnd(1, "unknown"));
+    EXPECT_EQ(table.TakeEnd(1, "a")->reason, 7) << "the stopped one first";
+    EXPECT_EQ(table.TakeEnd(1, "")->streamID, "t") << "the newest";
+    EXPECT_FALSE(table.TakeEnd(1, "a"));
+    EXPECT_TRUE(table.TakeEnd(-1, "mix"));
+}
+
+TEST(LogFiles, TakesTheFirstWithRoom) {
+    test::TempDir dir;
+    const auto first = [&] {
+        const auto files = ChooseLogFiles(dir.Path(), 4);
+        return std::string{files[0].end()[-5], files[1].end()[-5], files[2].end()[-5]};
+    };
+    const auto fill = [&](int i) {
+        std::ofstream(dir.File("vumoavlog" + std::to_string(i) + ".txt")) << "full";
+    };
+    EXPECT_EQ(first(), "123");
+    fill(1);
+    EXPECT_EQ(first(), "231");
+    fill(2);
+    EXPECT_EQ(first(), "312");
+    fill(3);
+    EXPECT_EQ(first(), "123");
+    EXPECT_TRUE(std::filesystem::is_empty(dir.Path())) << "all were full";
+}
+
+TEST(FragileResourceSetter, TakingAwayOutdatesWhatIsQueued) {
+    test::AVFixture av;
+    unsigned seq = 0;
+    PRIVATE::FragileResourceSetter setter(av.mt.get(), [&] { return ++seq; });
+    std::vector<std::pair<int, void*>> assigned;
+    const auto set = [&](void* resource, int key) {
+        setter.SetResource(resource, key, [&, key](void* r) { assigned.push_back({key, r}); });
+    };
+    int a, b;
+    RunOnMainTaskAndWait([&] {
+        set(&a, 3);
+        set(&a, 4);
+        set(nullptr, 3);
+        set(&b, 4);
+    });
+    av.Drain(av.mt.get());
+    EXPECT_EQ(assigned, (std::vector<std::pair<int, void*>>{{3, nullptr}, {4, &a}, {4, &b}}));
+}
+
+TEST(StreamRecords, OrderUrlsAndProveThem) {
+    test::AVFixture av;
+    av.setting.Init(107, {});
+    const auto stream = ParseLiveStream(CVumoJson(
+        R"({"stream_alias":"s","type":"mix","rtmp_url":["r1","r2"],"hdl_url":["f"],"hls_url":["h"],)"
+        R"("lm_pull_url":["u"]})"));
+    std::string order;
+    for (const auto& server : stream.cdnServers) order += server.url + " ";
+    EXPECT_EQ(order, "r1 r2 f h ");
+    EXPECT_EQ(stream.kind, kStreamMix);
+    ASSERT_EQ(stream.ultraServers.size(), 1u);
+    EXPECT_EQ(ParseLiveStream(CVumoJson(R"({"type":"Mix","rtmp_url":7})")).cdnServers.size(), 0u);
+
+    const std::string proof = MakeStreamAuthParam(107, "s?x=1", "user");
+    EXPECT_EQ(proof.find("vumoid="), 0u);
+    EXPECT_EQ(proof, MakeStreamAuthParam(107, "s", "user"));
+    EXPECT_NE(proof, MakeStreamAuthParam(107, "s", "other"));
+
+    EXPECT_STREQ(ServiceErrorName(41003), "Live don't Exist");
+    EXPECT_STREQ(ServiceErrorName(0), "Unknown Error");
+}
+
+TEST(ExportedFunctions, CheckTheirArguments) {
+    EXPECT_FALSE(SetCallback(nullptr)) << "before the layer exists";
+    EXPECT_FALSE(PlayStream("s", 0, nullptr));
+    CreateAVApiImpl();
+    unsigned char sign[1] = {};
+    const std::pair<const char*, bool> refused[] = {
+        {"application 0", InitSDK(0, sign, 1)},
+        {"null user", LoginChannel(nullptr, "", "", 0)},
+        {"blank in user", LoginChannel("a b", "", "c", 0)},
+        {"null stream", PlayStream(nullptr, 0, nullptr)},
+        {"null stop", StopPlayStream(nullptr)},
+        {"null path", StartRecord(nullptr, 0, 3, 0, false, 0, {})},
+        {"short cycle", SetPlayQualityMoniterCycle(499)},
+        {"long cycle", SetPublishQualityMoniterCycle(60001)},
+        {"odd angle", SetDisplayRotation(45)},
+        {"external index", StartExternalVideoPlay(3, nullptr)},
+        {"blank in stream", StartPublish("", "s", "m m", 0, 0, 0)},
+    };
+    for (const auto& [what, accepted] : refused) EXPECT_FALSE(accepted) << what;
+    EXPECT_TRUE(LoginChannel("", "", "", 0)) << "queued until there is an SDK";
+    EXPECT_TRUE(SetPlayQualityMoniterCycle(500));
+    EXPECT_TRUE(SetViewRotation(270, 0));
+    EXPECT_TRUE(UpdateMixStreamConfig(nullptr, 3));
+    EXPECT_EQ(GetMaxPlayChannelCount(), 12);
+    EXPECT_EQ(GetMaxExternalVideoSourceCount(), 3);
+    DestroyAVApiImpl();
+}
+
+}  // namespace
+}  // namespace VUMO::AV
