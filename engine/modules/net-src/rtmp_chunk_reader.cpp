@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <utility>
 
 #include "engine/framework/log.h"
 #include "engine/modules/net-src/byte_order.h"
@@ -142,8 +143,9 @@ bool CRtmpChunkReader::Finish(uint32_t chunkStream, ChunkStream& s) {
     m_message.chunkStream = chunkStream;
     m_message.timeMs = s.timeMs;
     m_message.streamId = s.streamId;
-    m_message.payload = std::move(s.payload);
-    Discard(s);
+    m_unfinishedBytes -= s.payload.size();
+    m_message.payload = std::exchange(s.payload, {});
+    s.unfinished = false;
     s.lastTimeMs = s.timeMs;
     m_anyFinished = true;
     const bool ok = m_handler(m_message);

@@ -188,5 +188,21 @@ TEST(RtmpChunk, UnfinishedMessagesAreBounded) {
     EXPECT_EQ(accepted, 4);
 }
 
+// The bound is on what is unfinished at one time, not on what a connection ever carries.
+TEST(RtmpChunk, FinishedMessagesLeaveRoomForTheNext) {
+    size_t bytes = 0;
+    CRtmpChunkReader reader("test", [&](CRtmpMessage& m) {
+        bytes += m.payload.size();
+        return true;
+    });
+    ASSERT_TRUE(reader.SetChunkSize(0xFFFFFF));
+    constexpr size_t kMessage = 4 << 20;
+    Bytes wire{0x03, 0, 0, 0, 0x40, 0, 0, 9, 1, 0, 0, 0};
+    wire.resize(wire.size() + kMessage);
+    for (size_t sent = 0; sent < 2 * CRtmpChunkReader::kMaxUnfinishedBytes; sent += kMessage)
+        ASSERT_GT(reader.Read(wire.data(), static_cast<int>(wire.size())), 0) << sent;
+    EXPECT_EQ(bytes, 2 * CRtmpChunkReader::kMaxUnfinishedBytes);
+}
+
 }  // namespace
 }  // namespace AVE
