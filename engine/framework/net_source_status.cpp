@@ -1,6 +1,9 @@
 #include "engine/framework/net_source_status.h"
 
 #include <algorithm>
+#include <cstdlib>
+
+#include "engine/framework/tick_ms.h"
 
 namespace AVE {
 
@@ -49,8 +52,9 @@ void NetSourceStatus::CountBytes(NetSourceReport::ByteKind kind, uint64_t bytes,
 
 NetSourceReport NetSourceStatus::Report(uint32_t now) {
     std::lock_guard lock(m_mutex);
+    // Media that begins at this moment may have moved the window's start behind "now".
+    if (std::abs(ElapsedMs(m_windowStart, now)) < 1000) return m_report;
     const uint32_t elapsedMs = now - m_windowStart;
-    if (elapsedMs < 1000) return m_report;
     for (size_t i = 0; i < m_lastCounts.size(); ++i) {
         auto& group = m_report.counts[i];
         group.perSecond = (group.count - m_lastCounts[i]) * 1000.0 / elapsedMs;

@@ -1,20 +1,13 @@
 #include "engine/framework/queue_thread.h"
 
-#include <pthread.h>
-
 #include <cassert>
 #include <memory>
 #include <optional>
-#include <system_error>
 #include <utility>
 
-#include "engine/framework/log.h"
+#include "engine/framework/named_thread.h"
 
 namespace AVE {
-
-void SetCurrentThreadName(const std::string& name) {
-    pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
-}
 
 bool CQueueThread::IsCurrentThread() const {
     std::lock_guard lock(m_mutex);
@@ -24,16 +17,8 @@ bool CQueueThread::IsCurrentThread() const {
 void CQueueThread::Start(const char* name) {
     std::lock_guard lock(m_mutex);
     if (m_state != State::kStopped) return;
-    try {
-        m_thread = std::thread([this, name = std::string(name ? name : "no_name_thread")] {
-            SetCurrentThreadName(name);
-            Run();
-        });
-    } catch (const std::system_error& error) {
-        Log("[ERROR] thread: cannot start %s: %s\n", name ? name : "", error.what());
-        return;
-    }
-    m_state = State::kRunning;
+    m_thread = StartNamedThread(name ? name : "no_name_thread", [this] { Run(); });
+    if (m_thread.joinable()) m_state = State::kRunning;
 }
 
 int CQueueThread::Stop() {

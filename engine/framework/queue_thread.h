@@ -6,7 +6,6 @@
 #include <functional>
 #include <limits>
 #include <mutex>
-#include <string>
 #include <thread>
 
 namespace AVE {
@@ -57,8 +56,5 @@ private:
 // Engine code knows the thread by these names too.
 using CWorkerThread = CQueueThread;
 using CSyncWorkerThread = CQueueThread;
-
-// Names the calling thread for debuggers and process lists, which show 15 characters.
-void SetCurrentThreadName(const std::string& name);
 
 }  // namespace AVE

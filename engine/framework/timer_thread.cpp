@@ -2,19 +2,16 @@
 
 #include <cassert>
 #include <chrono>
-#include <string>
 
-#include "engine/framework/queue_thread.h"
+#include "engine/framework/named_thread.h"
 
 namespace AVE {
 
 void CTimerThread::Start(const char* name, int periodMs, std::function<void()> tick) {
     Stop();
     m_running = true;
-    m_thread = std::thread([this, name = std::string(name), periodMs, tick = std::move(tick)] {
-        SetCurrentThreadName(name);
-        Run(periodMs, tick);
-    });
+    m_thread =
+        StartNamedThread(name, [this, periodMs, tick = std::move(tick)] { Run(periodMs, tick); });
 }
 
 void CTimerThread::Stop() {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cassert>
 
-#include "engine/framework/queue_thread.h"
+#include "engine/framework/named_thread.h"
 
 namespace AVE {
 
@@ -16,11 +16,8 @@ int CWorkerLoop::AddTask(const char* name, std::function<void()> task, int maxPe
 void CWorkerLoop::Start(const char* name) {
     Stop();
     std::lock_guard lock(m_mutex);
-    m_running = true;
-    m_thread = std::thread([this, name = std::string(name)] {
-        SetCurrentThreadName(name);
-        Run();
-    });
+    m_thread = StartNamedThread(name, [this] { Run(); });
+    m_running = m_thread.joinable();
 }
 
 void CWorkerLoop::Stop() {

@@ -6,11 +6,9 @@
 
 #include <memory>
 #include <mutex>
-#include <system_error>
-#include <thread>
 
 #include "engine/framework/log.h"
-#include "engine/framework/queue_thread.h"
+#include "engine/framework/named_thread.h"
 
 namespace AVE {
 namespace {
@@ -35,22 +33,20 @@ bool StartLookup(const std::shared_ptr<Lookup>& lookup, const std::string& host,
         Log("[ERROR] Socket TranslateIp46: %d look-ups are waiting already.\n", kMaxLookups);
         return false;
     }
-    try {
-        std::thread([lookup, host, lookUp = std::move(lookUp)] {
-            SetCurrentThreadName("dns-lookup");
-            HostAddresses found = lookUp(host);
-            {
-                std::lock_guard lock(lookup->mutex);
-                lookup->addresses = std::move(found);
-            }
-            lookup->done.Signal();
-            --g_lookups;
-        }).detach();
-    } catch (const std::system_error&) {
+    std::thread thread = StartNamedThread("dns-lookup", [lookup, host, lookUp = std::move(lookUp)] {
+        HostAddresses found = lookUp(host);
+        {
+            std::lock_guard lock(lookup->mutex);
+            lookup->addresses = std::move(found);
+        }
+        lookup->done.Signal();
         --g_lookups;
-        Log("[ERROR] Socket TranslateIp46: cannot start a thread.\n");
+    });
+    if (!thread.joinable()) {
+        --g_lookups;
         return false;
     }
+    thread.detach();
     return true;
 }
 

@@ -13,7 +13,8 @@ constexpr size_t kMaxAfterEnd = 64 << 10;
 
 void LogHeader(std::string_view header) {
     for (size_t end; (end = header.find('\n')) != header.npos; header.remove_prefix(end + 1)) {
-        const std::string_view line = header.substr(0, header.find_last_not_of("\r\n", end) + 1);
+        const std::string_view line =
+            WithoutQuery(header.substr(0, header.find_last_not_of("\r\n", end) + 1));
         if (!line.empty())
             Log("[INFO] http_flv: header -- %.*s\n", static_cast<int>(line.size()), line.data());
     }
@@ -63,8 +64,8 @@ int CHttpFlvClient::Start(const char* url, const char* address) {
         return -1;
     }
     m_tcp.StartThread("flv-play");
-    m_tcp.Connect(address ? address : m_url.GetHost().c_str(), static_cast<uint16_t>(Port(m_url)));
-    return 0;
+    return m_tcp.Connect(address ? address : m_url.GetHost().c_str(),
+                         static_cast<uint16_t>(Port(m_url)));
 }
 
 void CHttpFlvClient::Stop() {
@@ -124,8 +125,9 @@ int CHttpFlvClient::OnResponse(std::span<uint8_t> bytes) {
     LogHeader(text.substr(0, r.headerSize));
 
     if (r.status / 100 == 3 && !r.location.empty()) {
-        Log("[WARNING] http_flv: [%d] ==> [%.*s]\n", r.status, static_cast<int>(r.location.size()),
-            r.location.data());
+        const std::string_view shown = WithoutQuery(r.location);
+        Log("[WARNING] http_flv: [%d] ==> [%.*s]\n", r.status, static_cast<int>(shown.size()),
+            shown.data());
         m_onRedirect(r.location);
         return Fail(HttpFlvError::ServerDisconnect);
     }

@@ -46,7 +46,8 @@ public:
                    RedirectHandler redirect);
     ~CHttpFlvClient() { Stop(); }
 
-    // `address` is the server to connect to, or null for the URL's host. -1: not a stream's URL.
+    // `address` is the server to connect to, or null for the URL's host. -1: not a stream's URL, or
+    // out of descriptors or threads; nothing was begun.
     int Start(const char* url, const char* address);
     void Stop();
     void SetChannelIndex(int index) { m_tcp.SetChannelIndex(index); }

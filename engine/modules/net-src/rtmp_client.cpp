@@ -37,8 +37,7 @@ int CRtmpClient::Begin(const char* url, const char* address, bool publish) {
 
     m_tcp.StartThread(publish ? "rtmp-pubish" : "rtmp-play");
     const int port = m_url.GetPort() ? m_url.GetPort() : kDefaultPort;
-    m_tcp.Connect(address ? address : m_url.GetHost().c_str(), static_cast<uint16_t>(port));
-    return 0;
+    return m_tcp.Connect(address ? address : m_url.GetHost().c_str(), static_cast<uint16_t>(port));
 }
 
 void CRtmpClient::Stop() {

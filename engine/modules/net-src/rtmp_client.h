@@ -65,7 +65,8 @@ public:
     void SetVideoDelegate(MediaHandler d) { m_onVideo = std::move(d); }
     void SetChannelIndex(int index) { m_tcp.SetChannelIndex(index); }
 
-    // `address` is the server to connect to, or null for the URL's host. -1: not a stream's URL.
+    // `address` is the server to connect to, or null for the URL's host. -1: not a stream's URL, or
+    // out of descriptors or threads; nothing was begun.
     int Play(const char* url, const char* address) { return Begin(url, address, false); }
     int Publish(const char* url, const char* address) { return Begin(url, address, true); }
     void Stop();

@@ -169,8 +169,10 @@ void CRtmpSrc::OnHttpFlvEvent(HttpFlvState state, HttpFlvError error) {
 }
 
 void CRtmpSrc::OnRedirect(std::string_view location) {
+    const std::string_view shown = WithoutQuery(location);
+    Log("[WARNING] rtmp-src: http redirect => [%.*s]\n", static_cast<int>(shown.size()),
+        shown.data());
     const std::string newUrl(location);
-    Log("[WARNING] rtmp-src: http redirect => [%s]\n", newUrl.c_str());
     if (m_callbacks.redirect) m_callbacks.redirect(m_url.c_str(), newUrl.c_str(), m_userValue);
 }
 

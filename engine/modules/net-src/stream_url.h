@@ -40,4 +40,9 @@ private:
     int m_port = 0;
 };
 
+// What of an address may stand in a log: signed ones carry their token in the query.
+inline std::string_view WithoutQuery(std::string_view url) {
+    return url.substr(0, url.find('?'));
+}
+
 }  // namespace AVE

@@ -33,6 +33,10 @@ bool WouldBlock(int error) {
 
 int CTcpClient::StartThread(const char* name) {
     if (m_started) return 0;
+    if (m_wake.GetReadFd() < 0) {  // Disconnect could wait for a silent peer for ever
+        Log("[ERROR] tcp-client: no descriptor left\n");
+        return -1;
+    }
     m_bandwidth.Reset();
     m_thread.Start(name ? (std::string(name) + "-tcp").c_str() : "tcp");
     m_started = true;

@@ -46,7 +46,8 @@ public:
     // The play channel, for log lines; -1 is logged as "publisher".
     void SetChannelIndex(int index) { m_channel = index; }
 
-    // Starts the thread "NAME-tcp", or "tcp" for null. 0, also when it runs already.
+    // Starts the thread "NAME-tcp", or "tcp" for null. 0, also when it runs already. -1:
+    // out of descriptors.
     int StartThread(const char* name);
     // Ends the current connection, waits for its disconnect delegate and begins a new one.
     // "host" is a name or an IPv4 address. -1: no thread.

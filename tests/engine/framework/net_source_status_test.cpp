@@ -27,6 +27,8 @@ TEST(NetSourceStatus, RatesCoverTheTimeSinceMediaBegan) {
     EXPECT_DOUBLE_EQ(second.bytes[R::kMediaBytes].kbps, 16);
     EXPECT_EQ(second.bytes[R::kMediaBytes].bytes, 2500u);
     EXPECT_DOUBLE_EQ(status.Report(now + 500).bytes[R::kMediaBytes].kbps, 4);
+    // A reader that took the time just before the window began anew.
+    EXPECT_DOUBLE_EQ(status.Report(now + 499).bytes[R::kMediaBytes].kbps, 4);
 }
 
 TEST(NetSourceStatus, TotalsCoverBothWays) {

@@ -1,5 +1,6 @@
 // Servers that refuse, break off or lie. Each play ends once, with its reason and one line of log.
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <random>
 
@@ -277,7 +278,9 @@ TEST_F(BadPeer, HttpPlaysEndOnceWithTheirReason) {
         {"breaks the status line", {"HTTP/1.1 200 OK\rX"}, 201},
         {"has no such stream", {"HTTP/1.1 404 Not Found\r\n\r\n"}, 201},
         {"sends no end of its header", {"HTTP/1.1 200 OK\r\nX: ", std::string(100000, 'x')}, 201},
-        {"redirects", {"HTTP/1.1 302 Found\r\nlocation: http://other/a/s\r\n\r\n"}, 203},
+        {"redirects",
+         {"HTTP/1.1 302 Found\r\nlocation: http://other/a/s?token=secret\r\n\r\n"},
+         203},
         {"redirects nowhere", {"HTTP/1.1 302 Found\r\n\r\n"}, 201},
         {"splits its header", {"HTTP/1.1 2", "00 OK\r", "\n\r\nFL", flv.substr(2)}, 203, 2},
         {"sends no FLV", {ok, "<html></html>"}, 202},
@@ -305,9 +308,10 @@ TEST_F(BadPeer, HttpPlaysEndOnceWithTheirReason) {
         EXPECT_EQ(play.Ends(), std::vector{c.reason});
         EXPECT_EQ(play.sink.Frames().size(), c.frames);
         EXPECT_EQ(play.Starts(), c.frames > 0);
-        EXPECT_EQ(play.Redirect(), c.what == "redirects"s ? "http://other/a/s" : "");
+        EXPECT_EQ(play.Redirect(), c.what == "redirects"s ? "http://other/a/s?token=secret" : "");
         EXPECT_EQ(ErrorLines() - before, c.errorLines);
     }
+    EXPECT_EQ(logText.find("secret"), logText.npos);
 }
 
 TEST_F(BadPeer, SilenceLastsUntilTheUserStops) {
@@ -364,6 +368,22 @@ TEST_F(BadPeer, AddressesThatNoSourceServesLeaveThePlayRunning) {
 
     EXPECT_EQ(play.Open("http://h/one-part"), -1);
     EXPECT_EQ(play.Open("http://h/a/s b"), -1);
+}
+
+// Such a play could not be stopped later, and without a thread it would never end.
+TEST_F(BadPeer, NothingPlaysWithoutDescriptors) {
+    rlimit limit{};
+    ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &limit), 0);
+    const rlimit none{.rlim_cur = 0, .rlim_max = limit.rlim_max};
+    for (const char* url : {"rtmp://127.0.0.1:1/a/s", "http://127.0.0.1:1/a/s"}) {
+        test::Play play;
+        ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+        const int result = play.Open(url);
+        setrlimit(RLIMIT_NOFILE, &limit);
+        EXPECT_EQ(result, -1) << url;
+        play.proxy.CloseSource();
+        EXPECT_TRUE(play.Ends().empty());
+    }
 }
 
 }  // namespace
