@@ -54,7 +54,7 @@ DataCollector::DataCollector() : m_task(MakeRef<CVUMOTaskBase>("dc", 10, 1)) {
 
 DataCollector::~DataCollector() {
     DC_LOG(ESYSLOG_NOTICE, "[DataCollector::~DataCollector] enter");
-    m_task->Stop();
+    Stop();
 }
 
 void DataCollector::PostToDc(std::function<void()> job) {

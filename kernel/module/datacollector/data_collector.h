@@ -45,7 +45,11 @@ public:
     static void SetUploadFunction(UploadFunction upload);
 
     DataCollector();
-    ~DataCollector() override;  // waits for "dc"
+    ~DataCollector() override;
+
+    // Ends "dc" and waits for it. To be called before the HTTP centre is destroyed, which "dc" uses;
+    // the requests that the centre ends then may still report to their tasks.
+    void Stop() { m_task->Stop(); }
 
     // Opens the database beside the log files. Tasks that finish outside Init() and UnInit() are lost.
     bool Init();

@@ -52,6 +52,8 @@ public:
         BASE::SetHttpCenter(m_http.get());
         BASE::SetNetMonitor(m_monitor);
         setting.SetFlexibleDomain(service);
+        // Tests must not depend on the name server that this machine happens to have.
+        dns.GetCache().SetResolver([](const std::string&) { return HostAddresses{}; });
         mt->Start();
         log->Start();
         callbacks.SetInitDoneDelegate(
@@ -67,6 +69,7 @@ public:
         RunOnTaskAndWait([] {}, log.get());  // lets it write what is to be kept
         m_runner.reset();  // what is posted from here on is dropped
         mt->Stop();
+        collector.Stop();
         m_http.reset();
         m_dnsTasks.reset();
         log->Stop();

@@ -160,7 +160,6 @@ TEST_F(ConfigurationTest, RouteDataGiveDomainsAndTheirAddresses) {
         {"domain":"a.test","ips":["10.0.0.1"]},{"domain":"a.test","ips":["10.0.0.2","::1"]},
         {"domain":"","ips":["10.0.0.3"]},{"domain":"b.test","ips":[]}]})");
     const auto world = NewWorld();
-    world->dns.GetCache().SetResolver([](const std::string&) { return HostAddresses{}; });
     world->Init();
     ASSERT_TRUE(Eventually([&] { return !world->setting.GetDomainIps("a.test").empty(); }));
     EXPECT_EQ(world->setting.GetDomainIps("a.test"), (std::vector<std::string>{"10.0.0.2", "::1"}));

@@ -113,7 +113,6 @@ TEST_F(RequestsTest, GoesFromADeadServerToItsBackup) {
     const auto world = NewWorld();
     world->dns.GetCache().UpdateDnsLine("dead.test", {{"127.0.0.9", 2}});
     world->dns.GetCache().UpdateDnsLine("half.test", {{"127.0.0.9", 2}, {"127.0.0.1", 2}});
-    world->dns.GetCache().SetResolver([](const std::string&) { return HostAddresses{}; });
     service.http.On("POST", "/x", standin::Answer{200, "{}"});
     const std::string port = ":" + std::to_string(service.http.Port());
     const std::pair<std::string, std::string> bases[] = {
