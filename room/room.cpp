@@ -114,10 +114,8 @@ bool CVumoRoom::GetLatestUserList() {
 bool CVumoRoom::OnLoginRoomShowResult(uint64_t uid, const std::vector<PushServer>& servers,
                                       const std::string& key, const std::string& roomID,
                                       const std::string& token) {
-    const std::string before = std::exchange(m_roomID, roomID);
+    m_roomID = roomID;
     m_module.UpdateRoomInfo(roomID, &m_show);
-    // A login that was replaced before it ended has left its room behind.
-    if (!before.empty() && before != roomID) m_module.RemoveRoom(before, &m_show, true);
     return m_module.PushClientLogin(uid, servers, key, roomID, token);
 }
 

@@ -101,10 +101,11 @@ void VumoRoomImpl::OnPushLogin(bool ok) {
         m_waiting.erase(m_waiting.begin());
         if (VumoRoomShow* const show = GetVumoRoomShow(roomID)) show->OnPushLogin(ok);
     }
-    if (ok) return;
-    // The connection served these too. Rooms that are logging in ask for a new one themselves.
-    ForEachSession([this](const std::string& roomID, VumoRoomShow& show) {
-        if (!show.IsLoggedIn()) return;
+    // The connection served others before, and may have broken during this login. Rooms that are
+    // logging in over HTTP ask for a push login themselves.
+    ForEachSession([this, ok](const std::string& roomID, VumoRoomShow& show) {
+        if (ok && show.IsReconnecting()) show.OnPushReloginSuccess();
+        if (ok || (!show.IsLoggedIn() && !show.IsReconnecting())) return;
         show.OnPushDisconnect();
         RemoveRoom(roomID, &show, false);
     });

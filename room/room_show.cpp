@@ -96,14 +96,12 @@ bool VumoRoomShow::LoginRoom(const std::string& userID, VumoRoomRole role,
             m_callbackCenter->OnLoginRoom(0, roomID.c_str(), streams.data(), streams.size());
             return true;
         }
-        const std::string oldRoomID = m_roomInfo.session.roomID;
         LogoutRoom();
-        if (m_showCallback) m_showCallback->OnLogoutRoom(oldRoomID);
     }
     m_firstHeartBeat = true;
     if (!sameRoom) {
         vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomShow::LoginRoom] first Login");
-        Reset();
+        EndSession();
     } else if (m_state == State::LoggingIn) {
         m_loginAsked = true;  // the login or reconnection under way reports for this one too
         return true;
@@ -172,6 +170,9 @@ void VumoRoomShow::OnLoginRoomResult(int code, RoomLoginRsp& rsp) {
         vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
                       "[OnLoginRoomResult] error, roomID: %s, current RoomID: %s",
                       rsp.roomID.c_str(), m_roomInfo.session.roomID.c_str());
+        // No other answer will come: the next login must ask again.
+        m_state = State::LoggedOut;
+        m_loginStep = LoginStep::None;
         return;
     }
     const auto fail = [this](int reloginCode, int loginCode, int taskCode, const char* text) {
@@ -294,6 +295,7 @@ bool VumoRoomShow::LogoutRoom() {
                   static_cast<int>(m_state));
     if (m_state == State::LoggedOut) {
         vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[LogoutRoom] already logout");
+        Reset();  // a session that waits for the network must not come back
         return false;
     }
     m_roomClient->Logout(m_roomInfo.session.roomID, m_roomInfo.session.role);

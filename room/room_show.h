@@ -42,6 +42,10 @@ public:
                    const std::string& roomName);
     bool LogoutRoom();
     bool IsLoggedIn() const { return m_state == State::LoggedIn; }
+    // Logged in, but without pushes until their connection is back.
+    bool IsReconnecting() const {
+        return m_state == State::LoggingIn && m_loginStep == LoginStep::None;
+    }
     void OnPushLogin(bool ok);
 
     // What keeps it or ends it (room_show_alive.cpp).
@@ -193,6 +197,7 @@ private:
     uint32_t m_loginTask = 0;  // open statistics task of the login
 
     int m_streamSeq = 0;  // the service's count of stream changes
+    int m_streamSeqBeforeQuery = 0;
     std::vector<StreamInfo> m_streamList;
     std::vector<StreamInfo> m_reloginStreamList;
     bool m_isQueryingStreamList = false;

@@ -60,7 +60,11 @@ bool VumoRoomShow::CheckSafeCallback(const std::string& roomID, int code) {
 
 void VumoRoomShow::OnHeartBeat(int code, const RoomHeartBeatRsp& rsp, const std::string& roomID) {
     vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[OnHeartBeat] %d", code);
-    if (!CheckSafeCallback(roomID, code)) return;
+    if (!CheckSafeCallback(roomID, code)) {
+        // The first heartbeat is not repeated by itself.
+        if (IsLoggedIn() && m_firstHeartBeat) StartRoomHeartBeat();
+        return;
+    }
     if (code != 0) return HandleHeartBeatError(code);
     m_hbFailCount = 0;
     ApplyHeartBeat(rsp);
@@ -77,7 +81,6 @@ void VumoRoomShow::HandleHeartBeatError(int code) {
     }
     if (code == kNotInRoom) return EndByHeartBeat(code, kRoomNotLoggedIn);
     if (++m_hbFailCount < kMaxHeartBeatFailures) {
-        // The first heartbeat is not repeated by itself.
         if (m_firstHeartBeat) StartRoomHeartBeat();
         return;
     }

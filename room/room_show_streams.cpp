@@ -61,6 +61,7 @@ void VumoRoomShow::GetServerStreamList() {
         return;
     }
     vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomShow::GetServerStreamList]");
+    m_streamSeqBeforeQuery = m_streamSeq;
     m_isQueryingStreamList = m_roomClient->GetCurrentStreamList();
 }
 
@@ -75,6 +76,9 @@ void VumoRoomShow::OnGetCurrentStreamList(int code, StreamListRsp& rsp) {
     vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
                   "[OnGetCurrentStreamList] vecStreamList %zu, seq %d, m_streamSeq %d",
                   rsp.streams.size(), rsp.streamSeq, m_streamSeq);
+    // A push overtook the list, which would take back what that one told.
+    if (rsp.streamSeq < m_streamSeq && m_streamSeq != m_streamSeqBeforeQuery)
+        return GetServerStreamList();
     m_streamSeq = rsp.streamSeq;
     StreamUpdateCallback(rsp.streams);
 }

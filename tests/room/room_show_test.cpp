@@ -107,6 +107,8 @@ TEST_F(RoomShowTest, AFailedFirstHeartBeatIsSentAgain) {
         Log::Install();
         Client().OnHeartBeat(0x1007, {}, "");
         EXPECT_EQ(Log::Count("[StartRoomHeartBeat] time 3000"), 1);
+        Client().OnHeartBeat(0, {}, "another room");
+        EXPECT_EQ(Log::Count("[StartRoomHeartBeat] time 3000"), 2);
         Client().OnHeartBeat(0, {.heartBeatMs = 2500}, "");
         EXPECT_EQ(Log::Count("[StartRoomHeartBeat] time 2500"), 1);
     });
@@ -129,6 +131,27 @@ TEST_F(RoomShowTest, AnswersThatComeTooLateChangeNothing) {
         AnswerLogin();
         show->OnPushLogin(true);
         EXPECT_THAT(recorder.Take(), ElementsAre("state 3 0 r", "state 4 0 r"));
+    });
+}
+
+TEST_F(RoomShowTest, ALoginThatIsGivenUpLeavesNothingBehind) {
+    using Log = CLogCapture<1>;
+    Run([&] {
+        RoomLoginRsp other{.roomID = "other"};
+        AskLogin();
+        Client().OnLoginRoomResult(0, other);
+        Log::Install();
+        AskLogin();
+        EXPECT_EQ(Log::Count("[VumoRoomShow::LoginRoom] login the same room: r"), 1)
+            << "no other answer will come";
+        show->LoginRoom("me", kRoleAudience, "next", "");
+        EXPECT_THAT(left, ElementsAre("r")) << "replaced by another room";
+
+        Login();
+        show->HandleNetTypeDidChange(kNetTypeNone);
+        EXPECT_FALSE(show->LogoutRoom());
+        show->HandleNetTypeDidChange(kNetLine);
+        EXPECT_THAT(recorder.Take(), ElementsAre("state 2 0 r")) << "logged out without a network";
     });
 }
 
@@ -233,9 +256,17 @@ TEST_F(RoomShowTest, AFetchedStreamListIsReportedAsChanges) {
         EXPECT_THAT(recorder.Take(), ElementsAre("added r v", "deleted r u", "changed r t=x"));
         show->OnRecvStreamAddedMsg({Stream("w", 1)}, "r", 21);
         EXPECT_THAT(recorder.Take(), ElementsAre("added r w"));
+
+        const auto missPush = [&] { show->OnRecvStreamAddedMsg({}, "r", 99); };
+        missPush();
+        show->OnRecvStreamAddedMsg({Stream("x", 1)}, "r", 22);
+        StreamListRsp older{.streams = {Stream("w", 1)}, .streamSeq = 21};
+        Client().OnGetCurrentStreamList(0, older);
+        EXPECT_THAT(recorder.Take(), ElementsAre("added r x")) << "a push overtook the list";
+        missPush();
         StreamListRsp empty;
         Client().OnGetCurrentStreamList(0, empty);
-        EXPECT_THAT(recorder.Take(), ElementsAre("deleted r v t s w"));
+        EXPECT_THAT(recorder.Take(), ElementsAre("deleted r v t s w x"));
     });
 }
 

@@ -1,15 +1,19 @@
 // The life of rooms, through the exported functions and against a stand-in of the service.
 #include <gmock/gmock.h>
+#include <sys/socket.h>
 
 #include <atomic>
 #include <cstdlib>
+#include <ctime>
 #include <functional>
 #include <thread>
 
+#include "av/dispatch/vumo_dns.h"
 #include "base/event.h"
 #include "base/json.h"
 #include "base/log_capture.h"
 #include "room/room_fixture.h"
+#include "support/test_certificates.h"
 
 namespace VUMO::ROOM {
 namespace {
@@ -194,6 +198,72 @@ TEST(Room, AFailedLoginOverTheSharedConnectionIsToldToAllRooms) {
     fixture.service.push.SetFilter(nullptr);
     first.Login("one");
     EXPECT_THAT(first.recorder.Until("login 0 one"), ElementsAre("login 0 one"));
+}
+
+// The connection breaks while another room logs in over it.
+TEST(Room, ABreakDuringASharedLoginEndsForAllRooms) {
+    struct {
+        const char* what;
+        bool comesBack;
+        const char *first, *second;
+    } cases[] = {
+        {"comes back", true, "state 4 0 one", "login 0 two"},
+        {"refused", false, "state 1 102 one", "login 102 two"},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        RoomFixture fixture;
+        auto& push = fixture.service.push;
+        TestRoom first, second;
+        first.Login("one");
+        first.recorder.Until("login 0 one");
+        push.SetFilter([](uint32_t, const std::string&) { return std::string(); });
+        second.Login("two");
+        ASSERT_TRUE(push.WaitFor(PushServer::kHandShake, 2));
+        push.SetFilter([&c](uint32_t, const std::string& packet) {
+            return c.comesBack ? packet : std::string(50, '\xEE');
+        });
+        push.DropConnections();
+        EXPECT_THAT(second.recorder.Until(c.second), ElementsAre(c.second));
+        EXPECT_THAT(first.recorder.Until(c.first), ElementsAre("state 3 102 one", c.first));
+    }
+}
+
+TEST(Room, LogsInOverHttpsWithAKnownAuthorityOnly) {
+    const test::TestAuthority known("Known"), stranger("Stranger");
+    std::string trusted = known.Pem();
+    BASE::RootCertLoader = [&](std::string& pem) {
+        pem = trusted;
+        return true;
+    };
+    {
+        RoomFixture fixture;
+        auto& service = fixture.service;
+        const std::string pem = fixture.av.folder / "server.pem";
+        known.Issue("room.example", time(nullptr) - 3600, time(nullptr) + 3600, pem);
+        service.http.UseTls(pem);
+        ASSERT_TRUE(service.http.Start());
+        AV::GetVumoDNS().GetCache().SetResolver([](const std::string&) {
+            return HostAddresses{{"127.0.0.1", AF_INET}};
+        });
+        AV::ServiceValues values = AV::GetServiceValues();
+        values.alphaRoomHost = "room.example:" + std::to_string(service.http.Port());
+        AV::SetServiceValues(values);
+        UpdateDomainName("", "", true);
+
+        TestRoom me;
+        me.Login("r");
+        EXPECT_THAT(me.recorder.Until("login 0 r"), ElementsAre("login 0 r"));
+        me.room->LogoutRoom();
+        EXPECT_THAT(me.recorder.Until("logout 0 r"), ElementsAre("logout 0 r"));
+
+        trusted = stranger.Pem();
+        const std::string refused =
+            "login " + std::to_string(CURLE_PEER_FAILED_VERIFICATION | 0x1000) + " r";
+        me.Login("r");
+        EXPECT_THAT(me.recorder.Until(refused), ElementsAre(refused));
+    }
+    BASE::RootCertLoader = nullptr;
 }
 
 TEST(Room, FetchesTheListAfterAMissedPushUntilItCanBeRead) {

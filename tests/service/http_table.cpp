@@ -47,7 +47,11 @@ void HttpTable::On(const std::string& method, const std::string& path, Answer an
 
 bool HttpTable::Start(int port) {
     Stop();
-    m_server = std::make_unique<httplib::Server>();
+    if (m_pemFile.empty()) {
+        m_server = std::make_unique<httplib::Server>();
+    } else {
+        m_server = std::make_unique<httplib::SSLServer>(m_pemFile.c_str(), m_pemFile.c_str());
+    }
     // Without SO_REUSEPORT, so that a taken port is an error and not a second listener.
     m_server->set_socket_options([](int fd) {
         const int yes = 1;

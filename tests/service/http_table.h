@@ -44,6 +44,9 @@ public:
     void On(const std::string& method, const std::string& path, Handler handler);
     void On(const std::string& method, const std::string& path, Answer answer);
 
+    // From the next start on: serves https with the certificate and key in this file.
+    void UseTls(const std::string& pemFile) { m_pemFile = pemFile; }
+
     // False when the port is taken. 0 takes a free one; a stopped table can be started again.
     bool Start(int port = 0);
     void Stop();
@@ -66,6 +69,7 @@ private:
     std::unique_ptr<httplib::Server> m_server;
     std::thread m_thread;
     int m_port = 0;
+    std::string m_pemFile;
 
     mutable std::mutex m_mutex;
     mutable std::condition_variable m_arrived;

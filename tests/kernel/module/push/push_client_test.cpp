@@ -434,10 +434,12 @@ TEST_F(PushClientTest, GivesUpReconnectingAfterTheHeartbeatTimeout) {
 }
 
 TEST_F(PushClientTest, HeartbeatsKeepTheConnectionUntilNobodyAnswers) {
-    server.SetHeartbeat(10, 60);
+    server.SetHeartbeat(10, 5000);
     Login();
     ASSERT_TRUE(server.WaitFor(Server::kHeartbeat, 20));
     EXPECT_TRUE(notices.All().empty());
+    server.SetHeartbeat(10, 60);  // told with the next answer
+    ASSERT_TRUE(server.WaitFor(Server::kHeartbeat, server.Count(Server::kHeartbeat) + 2));
     server.SetFilter([](uint32_t, const std::string&) { return ""; });
     EXPECT_TRUE(notices.WaitFor("disconnect"));
 }
