@@ -93,9 +93,11 @@ VumoAVApiImpl::~VumoAVApiImpl() {
     AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::~VumoAVApiImp] enter");
     if (m_inited) RunOnMainTaskAndWait([this] { DoUninitSDK(); });
     m_scope->Clear();  // what is still queued for this object is dropped
+    // Both threads may be starting a request: they end before the centre does.
+    m_mt->Stop();
+    m_collector.Stop();
     BASE::SetHttpCenter(nullptr);
     m_http.reset();
-    m_mt->Stop();
     m_dnsTasks.reset();
     m_log->Stop();
 
