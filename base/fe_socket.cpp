@@ -1,5 +1,6 @@
 #include "base/fe_socket.h"
 
+#include <limits>
 #include <utility>
 
 #include "base/ref_count.h"
@@ -16,12 +17,25 @@ public:
     static void OnTableEvent(vumofe_table* table, int, int events, void* user) {
         const CRefPtr self(static_cast<CFEventProxy*>(user));
         if (!self->m_socket) return;
-        if (events & VUMOFE_ERROR) events = VUMOFE_ERROR;
         const unsigned attachment = self->m_socket->m_attachment;
+        // The sink may have destroyed the socket or taken the descriptor away. A new one may well
+        // have the same number.
+        const auto attached = [&] {
+            return self->m_socket && self->m_socket->m_attachment == attachment;
+        };
+        if (events & VUMOFE_ERROR) {
+            // Bytes that came just before a reset are still there, and no other event will tell.
+            int unread = events & VUMOFE_READ ? std::numeric_limits<int>::max() : 0;
+            while (attached()) {
+                const int waiting = vumosocket_get_recv_available(self->m_socket->m_fd);
+                if (waiting == 0 || waiting >= unread) break;  // the sink reads no more
+                unread = waiting;
+                self->m_socket->Deliver(table, VUMOFE_READ);
+            }
+            events = VUMOFE_ERROR;
+        }
         for (const int event : {VUMOFE_ERROR, VUMOFE_READ, VUMOFE_WRITE, VUMOFE_TIMEOUT}) {
-            // The sink may have destroyed the socket or taken the descriptor away. A new one may
-            // well have the same number.
-            if (!self->m_socket || self->m_socket->m_attachment != attachment) return;
+            if (!attached()) return;
             if (events & event) self->m_socket->Deliver(table, event);
         }
     }

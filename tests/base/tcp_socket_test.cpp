@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 #include <memory>
 #include <string>
@@ -36,7 +37,7 @@ struct Client : CVUMOITCPCnnSocketSink, CVUMOITCPSocketSink {
         step.Set();
     }
     void OnRecv(CVUMOITCPSocket* from) override {
-        std::string data(from->GetRecvAvailable(), '\0');
+        std::string data(std::min(from->GetRecvAvailable(), readSize), '\0');
         EXPECT_EQ(from->Recv(data.data(), data.size()), static_cast<int>(data.size()));
         log += data + " ";
         if (data == "die") socket.reset();
@@ -51,6 +52,7 @@ struct Client : CVUMOITCPCnnSocketSink, CVUMOITCPSocketSink {
 
     std::unique_ptr<CVUMOITCPCnnSocket> connecting;
     std::unique_ptr<CVUMOITCPSocket> socket;
+    int readSize = 1000;
     std::string log;
     CVUMOEvent step;
 };
@@ -99,6 +101,23 @@ TEST_F(TcpSocket, CarriesAConversation) {
     m_peer.Close();
     NextStep();
     EXPECT_EQ(Log(), "closed ");
+}
+
+TEST_F(TcpSocket, DeliversWhatCameBeforeAReset) {
+    m_thread.Run([this] { ASSERT_TRUE(m_client->Connect(m_peer.Port())); });
+    m_peer.Accept();
+    NextStep();
+    Log();
+    m_thread.Run([this] {
+        m_client->readSize = 4;  // in two pieces, as a reader of heads and bodies does
+        m_peer.Send("kickout!");
+        const linger reset{.l_onoff = 1, .l_linger = 0};
+        setsockopt(m_peer.Handle(), SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+        m_peer.Close();
+        vumo_sleep_ms(5);  // both are there in the next pass
+    });
+    NextStep();
+    EXPECT_EQ(Log(), "kick out! closed ");
 }
 
 TEST_F(TcpSocket, ServesReadableSocketWhileIdleForLong) {
