@@ -12,6 +12,10 @@ namespace {
 constexpr uint64_t kLifeSec = 1800;
 
 struct Token {
+    // One that expires later than a new one was made before the clock was set back: it would be
+    // kept for as long as the clock was wrong.
+    bool IsGood(uint64_t nowSec) const { return nowSec < expiry && expiry <= nowSec + kLifeSec; }
+
     vumo::strutf8 text;
     uint64_t expiry;
 };
@@ -19,7 +23,7 @@ struct Token {
 struct Tokens {
     std::mutex mutex;
     vumo::strutf8 salt;
-    std::map<uint32_t, Token> byNumber;  // expired ones go when the next one is built
+    std::map<uint32_t, Token> byNumber;  // only good ones
 };
 
 // Never destroyed: threads may still ask at exit.
@@ -57,12 +61,12 @@ vumo::strutf8 GetTokenSalt() {
 void BuildServiceToken(vumo::strutf8& out, uint32_t number, uint64_t nowSec) {
     Tokens& tokens = AllTokens();
     const std::lock_guard lock(tokens.mutex);
-    const auto known = tokens.byNumber.find(number);
-    if (known == tokens.byNumber.end() || nowSec >= known->second.expiry) {
-        std::erase_if(tokens.byNumber,
-                      [nowSec](const auto& item) { return nowSec >= item.second.expiry; });
+    std::erase_if(tokens.byNumber,
+                  [nowSec](const auto& item) { return !item.second.IsGood(nowSec); });
+    const auto [token, isNew] = tokens.byNumber.try_emplace(number);
+    if (isNew) {
         const uint64_t expiry = nowSec + kLifeSec;
-        tokens.byNumber[number] = {MakeToken(number, tokens.salt, expiry), expiry};
+        token->second = {MakeToken(number, tokens.salt, expiry), expiry};
     }
-    out = tokens.byNumber[number].text;
+    out = token->second.text;
 }

@@ -60,6 +60,9 @@ TEST(ServiceToken, IsKeptFor30MinutesForEachNumber) {
     EXPECT_NE(Token(2, 5000), first);
     EXPECT_EQ(Token(1, 6799), first);
     EXPECT_NE(Token(1, 6800), first);
+
+    const std::string future = Token(1, 900000000);
+    EXPECT_NE(Token(1, 5000), future) << "the clock was set back";
 }
 
 TEST(Names, KeepTheirSpelling) {
