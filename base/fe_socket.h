@@ -54,7 +54,7 @@ private:
     bool m_closeTest = true;
     bool m_readWithoutCloseTest = false;
     int m_fd = -1;
-    unsigned m_attachment = 0;  // changes whenever a descriptor leaves
+    unsigned m_attachment = 0;      // changes whenever a descriptor leaves
     CRefPtr<CVUMOTaskBase> m_task;  // keeps m_table alive
     vumofe_table* m_table = nullptr;
     CVUMOFESocketSink* m_sink = nullptr;

@@ -114,7 +114,7 @@ void CVUMOTaskBase::Runloop() {
     OnThreadStart();
 
     while (!m_stop || !m_queue.CloseIfDrained()) {
-        if (!RunOnce()) Idle();
+        if (!RunOnce()) vumo_sleep_ms(m_idleSleepMs);
     }
 
     vumolog_print_inner(ESYSLOG_NOTICE, "task", __LINE__, "thread %s will stop", m_name.c_str());
@@ -147,10 +147,6 @@ bool CVUMOTaskBase::RunOnce() {
         m_queue.Repeat(std::move(*job), vumo_steady_ms());
     }
     return true;
-}
-
-void CVUMOTaskBase::Idle() {
-    vumo_sleep_ms(m_idleSleepMs);
 }
 
 void CVUMOTaskBase::OnThreadStop() {

@@ -53,10 +53,9 @@ public:
 protected:
     ~CVUMOTaskBase() override;
 
-    // One pass: at most one immediate and one delayed job. False when there was nothing to do.
+    // One pass: at most one immediate and one delayed job. False when there was nothing to do: the
+    // loop then sleeps its idle time.
     virtual bool RunOnce();
-    // Spends the idle sleep after a pass that had nothing to do.
-    virtual void Idle();
     virtual void OnThreadStart() {}
     virtual void OnThreadStop();
 

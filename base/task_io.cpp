@@ -7,9 +7,6 @@ CVUMOTaskIO::~CVUMOTaskIO() = default;
 
 bool CVUMOTaskIO::RunOnce() {
     const bool ran = CVUMOTaskBase::RunOnce();
-    return vumofe_dispatch(m_table.get(), 0) > 0 || ran;
-}
-
-void CVUMOTaskIO::Idle() {
-    vumofe_dispatch(m_table.get(), static_cast<int>(IdleSleepMs()));
+    vumofe_dispatch(m_table.get(), ran ? 0 : static_cast<int>(IdleSleepMs()));
+    return true;
 }

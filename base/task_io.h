@@ -15,8 +15,8 @@ public:
 
 protected:
     ~CVUMOTaskIO() override;
+    // Always true: an idle pass has slept in poll already, so that it costs one system call.
     bool RunOnce() override;
-    void Idle() override;
 
 private:
     struct FreeTable {
