@@ -158,7 +158,7 @@ void CVUMOCombineTCPSocket::OnRecv(CVUMOITCPSocket*) {
             return;
         }
     }
-    if (m_received != m_uRecvPacketTotalLen) return;
+    if (!m_uRecvPacketTotalLen || m_received != m_uRecvPacketTotalLen) return;
     const unsigned length = m_received;
     m_received = m_uRecvPacketTotalLen = 0;
     if (m_sink) m_sink->OnRecv(m_recvBuffer.data(), length, this);
