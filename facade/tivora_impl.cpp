@@ -55,6 +55,11 @@ void VumoTivoraImpl::Post(Job job) {
 
 bool VumoTivoraImpl::InitSDK(unsigned appID, const unsigned char* sign, int signSize) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::InitSDKInner] appid: %u", appID);
+    if (appID == 0) {
+        TV_LOG(ESYSLOG_ERROR,
+               "[VumoTivoraImpl::InitSDK] INIT ORBEX FAILED. The application ID is 0");
+        return true;
+    }
     if (m_inited.exchange(true)) {
         TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::InitSDKInner] is already inited!");
         return true;

@@ -1,0 +1,130 @@
+// Initialisation, users and the road into a room.
+
+#include "av/settings/av_context.h"
+#include "av/settings/callback_center.h"
+#include "facade/application.h"
+
+using namespace VUMO::TIVORA;
+using namespace std::chrono_literals;
+
+namespace {
+
+const std::string kRefused = std::to_string(kErrorNotStarted);
+
+TEST(Login, TellsTheRoomsStreamsAndTheirChanges) {
+    test::Application app;
+    app.service.room.AddStream("room", {.userId = "u", .streamId = "a"});
+    app.EnterRoom();
+    EXPECT_TRUE(app.WaitFor("stream 2001 a room"));
+    app.service.room.AddStream("room", {.userId = "u", .streamId = "b"});
+    EXPECT_TRUE(app.WaitFor("stream 2001 b room"));
+    app.service.room.RemoveStream("room", "a");
+    EXPECT_TRUE(app.WaitFor("stream 2002 a room"));
+    LogoutRoom();
+    EXPECT_TRUE(app.WaitFor("logout 0 room"));
+}
+
+// The service's initialisation data are fetched again until they are good. A login that was told of
+// the failure is carried out then.
+TEST(Login, OutlivesBadInitialisationData) {
+    test::Application app(108);  // an application that the library has no data of
+    app.service.config.SetRawInit("no data");
+    app.Init();
+    LoginRoom("room");
+    const auto answers = [&](size_t count) {
+        for (int i = 0; i < 500 && app.LinesOf("login").size() < count; ++i)
+            std::this_thread::sleep_for(10ms);
+        return app.LinesOf("login").size() == count;
+    };
+    EXPECT_TRUE(answers(1)) << "the login that waited";
+    LoginRoom("room");
+    EXPECT_TRUE(answers(2)) << "the login that came later";
+    EXPECT_EQ(app.Count("login 0 room"), 0);
+
+    VUMO::AV::CallbackCenter& service = VUMO::AV::GetCallbackCenter();
+    service.OnDomainNameUpdated("service.test:" + std::to_string(app.service.http.Port()), "",
+                                false);
+    service.OnInitDone(0);
+    EXPECT_TRUE(app.WaitFor("login 0 room"));
+}
+
+// In the wrong order it works too: the login waits for the SDK.
+TEST(Login, MayComeBeforeTheInitialisation) {
+    test::Application app;
+    LoginRoom("room");
+    app.Init();
+    EXPECT_TRUE(app.WaitFor("login 0 room"));
+}
+
+TEST(Login, AKickOutCarriesItsCodeAndEndsTheLogin) {
+    test::Application app;
+    app.EnterRoom();
+    app.service.room.KickOut("room", GetUserID(), 2);
+    EXPECT_TRUE(app.WaitFor("kick " + std::to_string(kErrorKickedOut2) + " room"));
+    LoginRoom("room");
+    EXPECT_TRUE(app.WaitFor("login 0 room", 2));
+}
+
+TEST(Login, WrongCallsAreRefusedAndDoNoHarm) {
+    test::Application app;
+    const std::string id63(63, 'i'), id64(64, 'i'), name255(255, 'n'), name256(256, 'n');
+    EXPECT_TRUE(SetUser(id63.c_str(), name255.c_str()));
+    EXPECT_FALSE(SetUser(id64.c_str(), "n"));
+    EXPECT_FALSE(SetUser("i", name256.c_str()));
+    EXPECT_FALSE(SetUser("a b", "n"));
+    EXPECT_FALSE(SetUser(nullptr, "n"));
+    EXPECT_EQ(GetUserID(), id63) << "the former user stays";
+
+    // Before InitSDK.
+    VumoRecordStatus status;
+    EXPECT_TRUE(UnInitSDK());
+    EXPECT_TRUE(LogoutRoom());
+    EXPECT_FALSE(GetRecordStatus("s", status));
+    EXPECT_FALSE(GetRecordStatus(nullptr, status));
+    EXPECT_TRUE(StartRecordSingleStream("s", "/tmp/s.flv", kMuxerBoth, 0, nullptr));
+    EXPECT_TRUE(app.WaitFor("end s /tmp/s.flv " + kRefused));
+
+    EXPECT_TRUE(InitSDK(0)) << "and the right call may follow";
+    app.EnterRoom();
+    app.Init();  // once more: ignored
+
+    EXPECT_FALSE(LoginRoom(nullptr));
+    EXPECT_FALSE(StartRecordSingleStream(nullptr, "/tmp/s.flv", kMuxerBoth, 0, nullptr));
+    EXPECT_FALSE(StartRecordSingleStream("s", "", kMuxerBoth, 0, nullptr));
+    EXPECT_FALSE(StartRecordSingleStream("s", nullptr, kMuxerBoth, 0, nullptr));
+    EXPECT_FALSE(StopRecordSingleStream(nullptr));
+    EXPECT_FALSE(StartPlayingStream(nullptr, nullptr, nullptr));
+    EXPECT_FALSE(StopPlayingStream(nullptr));
+    EXPECT_FALSE(ActivateAudioPlayStream(nullptr, true));
+    EXPECT_EQ(GetRecordLastMediaSideTime(nullptr), 0u);
+    EXPECT_TRUE(StopRecordSingleStream("unknown"));
+    EXPECT_TRUE(StopPlayingStream("unknown"));
+    EXPECT_FALSE(GetRecordStatus("unknown", status));
+    EXPECT_FALSE(SetChatRoomCallback(nullptr));
+    for (const unsigned cycleMs : {499u, 60001u})
+        EXPECT_FALSE(SetPublishQualityMonitorCycle(cycleMs));
+    for (const unsigned cycleMs : {500u, 60000u})
+        EXPECT_TRUE(SetPublishQualityMonitorCycle(cycleMs));
+
+    // Not in this build.
+    EXPECT_FALSE(StartRecordMixStream(nullptr));
+    EXPECT_FALSE(TakeStreamSnapshot("s", "/tmp/s.jpg"));
+    EXPECT_EQ(SendRoomMessage({}, {}, {}, "hello"), -1);
+    EXPECT_EQ(RequestJoinLive(), -1);
+}
+
+// A callback of the former session must not reach the next one, and inside a callback both calls
+// return at once.
+TEST(Login, TheSdkCanBeginAnewFromInsideACallback) {
+    test::Application app;
+    app.EnterRoom();
+    app.Inside("kick", [&] {
+        UnInitSDK();
+        app.Init();
+        LoginRoom("other");
+    });
+    app.service.room.KickOut("room", GetUserID());
+    EXPECT_TRUE(app.WaitFor("login 0 other"));
+}
+
+}  // namespace

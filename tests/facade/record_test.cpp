@@ -1,0 +1,222 @@
+// Records from end to end: the stand-in's room, a real media server, the exported functions.
+
+#include "facade/application.h"
+
+using namespace VUMO::TIVORA;
+using namespace std::chrono_literals;
+
+namespace {
+
+class RecordRoom : public testing::Test {
+protected:
+    static constexpr int kStreams = 13;
+
+    static void SetUpTestSuite() {
+        media = new test::MediaServer;
+        ASSERT_TRUE(media->Start());
+        clip = media->MakeClip("clip.flv", {.seconds = 100, .width = 160, .height = 90});
+        ASSERT_FALSE(clip.empty());
+    }
+    static void TearDownTestSuite() { delete media; }
+
+    void SetUp() override {
+        std::vector<standin::LiveStream> streams;
+        for (int i = 0; i < kStreams; ++i) {
+            streams.push_back({.alias = Stream(i), .rtmpUrls = {media->RtmpUrl(Stream(i))}});
+            app.service.room.AddStream("room", {.userId = "u", .streamId = Stream(i)});
+        }
+        app.service.live.SetStreams(streams);
+    }
+
+    static std::string Stream(int i) { return "s" + std::to_string(i); }
+    std::string Path(const std::string& name) { return app.dir.File(name + ".flv"); }
+    bool Start(const std::string& stream, const std::string& path) {
+        return StartRecordSingleStream(stream.c_str(), path.c_str(), kMuxerBoth, 0, nullptr);
+    }
+    static bool WaitForLength(const std::string& stream, int ms) {
+        VumoRecordStatus status;
+        const auto end = std::chrono::steady_clock::now() + 10s;
+        while (!GetRecordStatus(stream.c_str(), status) || status.timeMs < ms) {
+            if (std::chrono::steady_clock::now() > end) return false;
+            std::this_thread::sleep_for(20ms);
+        }
+        return true;
+    }
+    std::string DecodeErrors(const std::string& file) {
+        const std::string log = app.dir.File("decode.log");
+        test::ChildProcess({"ffmpeg", "-v", "error", "-i", file, "-f", "null", "-"}, log).Wait();
+        std::ifstream in(log);
+        return {std::istreambuf_iterator<char>(in), {}};
+    }
+
+    inline static test::MediaServer* media = nullptr;
+    inline static std::string clip;
+    test::Application app;
+};
+
+// However a record ends, its file is whole and its end is reported once, also when the application
+// comes back into the library from inside the callback.
+TEST_F(RecordRoom, EveryEndIsReportedOnceWithAWholeFile) {
+    auto feed = media->Publish(clip, "s0");
+    const struct {
+        const char* name;
+        std::function<void()> end;
+    } cases[] = {
+        {"stopped", [] { StopRecordSingleStream("s0"); }},
+        {"play-stopped", [] { StopPlayingStream("s0"); }},
+        {"logged-out", [] { LogoutRoom(); }},
+        {"kicked-out",
+         [&] {
+             app.Inside("kick", [] { LogoutRoom(); });
+             app.service.room.KickOut("room", GetUserID());
+         }},
+        {"uninit", [] { UnInitSDK(); }},
+        {"uninit-inside",
+         [&] {
+             app.Inside("play", [] { UnInitSDK(); });
+             StartPlayingStream("s0", nullptr, nullptr);  // answered by the callback
+         }},
+    };
+    app.Inside("end", [] {
+        VumoRecordStatus status;
+        GetRecordStatus("s0", status);
+        StopRecordSingleStream("s0");
+        SetLivePublisherCallback(nullptr);
+    });
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const int logins = app.Count("login 0 room");
+        app.Init();
+        LoginRoom("room");
+        ASSERT_TRUE(app.WaitFor("login 0 room", logins + 1));
+        const std::string path = Path(c.name);
+        ASSERT_TRUE(Start("s0", path));
+        ASSERT_TRUE(WaitForLength("s0", 1000));
+        c.end();
+        EXPECT_TRUE(app.WaitFor("end s0 " + path + " 0"));
+        EXPECT_EQ(DecodeErrors(path), "");
+        app.Inside("kick", nullptr);
+        app.Inside("play", nullptr);
+    }
+    UnInitSDK();
+    EXPECT_EQ(app.LinesOf("end").size(), std::size(cases));
+}
+
+// The stream is tried again for some seconds before its record is given up.
+TEST_F(RecordRoom, ALostStreamEndsItsRecord) {
+    auto feed = media->Publish(clip, "s0");
+    app.EnterRoom();
+    const std::string path = Path("lost");
+    ASSERT_TRUE(Start("s0", path));
+    ASSERT_TRUE(WaitForLength("s0", 1000));
+    feed.Stop();
+    for (int i = 0; i < 600 && app.LinesOf("end").empty(); ++i) std::this_thread::sleep_for(100ms);
+    UnInitSDK();
+    const auto ends = app.LinesOf("end");
+    ASSERT_EQ(ends.size(), 1u);
+    EXPECT_GT(std::stoi(ends[0].substr(ends[0].rfind(' '))), kRecordPlayFailed);
+    EXPECT_EQ(DecodeErrors(path), "");
+}
+
+TEST_F(RecordRoom, ARecordThatCannotBeMadeSaysWhy) {
+    auto feed = media->Publish(clip, "s0");
+    const std::string full = Path("full");
+    std::filesystem::create_symlink("/dev/full", full);
+    const struct {
+        const char* stream;
+        std::string path;
+        int reason;
+    } cases[] = {
+        {"s0", full, kRecordDiskFull},
+        {"s0", "no-folder.flv", kRecordNoFolder},
+        {"s0", "/proc/no-folder/a.flv", kRecordNoFolder},
+        {"s0", app.dir.File("a.unknown"), kRecordUnknownContainer},
+        {"nobody", Path("nobody"), kRecordPlayFailed + int(VUMO::AV::kStateNoStreamError)},
+    };
+    app.EnterRoom();
+    for (const auto& c : cases) {
+        ASSERT_TRUE(Start(c.stream, c.path));
+        EXPECT_TRUE(app.WaitFor("end " + std::string(c.stream) + " " + c.path + " " +
+                                std::to_string(c.reason)))
+            << c.path;
+    }
+    UnInitSDK();
+    EXPECT_EQ(app.LinesOf("end").size(), std::size(cases));
+}
+
+// "Close this file, open the next" comes as two calls in a row.
+TEST_F(RecordRoom, NextFileOfTheSameStreamLosesNothing) {
+    auto feed = media->Publish(clip, "s0");
+    app.EnterRoom();
+    constexpr int kFiles = 20;
+    for (int i = 0; i < kFiles; ++i) {
+        ASSERT_TRUE(Start("s0", Path(std::to_string(i))));
+        if (i % 5 == 0) {
+            EXPECT_TRUE(WaitForLength("s0", 500)) << i;
+        }
+        StopRecordSingleStream("s0");
+    }
+    ASSERT_TRUE(Start("s0", Path("last")));
+    EXPECT_TRUE(WaitForLength("s0", 500));
+    UnInitSDK();
+    EXPECT_EQ(app.LinesOf("end").size(), kFiles + 1u);
+    for (int i = 0; i < kFiles; ++i)
+        EXPECT_EQ(app.Count("end s0 " + Path(std::to_string(i)) + " 0"), 1) << i;
+    EXPECT_EQ(DecodeErrors(Path("last")), "");
+}
+
+TEST_F(RecordRoom, TheThirteenthStreamIsRefused) {
+    std::vector<test::ChildProcess> feeds;
+    for (int i = 0; i < kStreams; ++i) feeds.push_back(media->Publish(clip, Stream(i)));
+    app.EnterRoom();
+    ASSERT_EQ(GetMaxRecordCount(), kStreams - 1);
+    for (int i = 0; i < kStreams; ++i) ASSERT_TRUE(Start(Stream(i), Path(Stream(i))));
+    const std::string refused = std::to_string(kErrorNotStarted);
+    EXPECT_TRUE(app.WaitFor("end s12 " + Path("s12") + " " + refused));
+    EXPECT_TRUE(app.WaitFor("play " + refused + " s12"));
+
+    // A second record of a stream is refused too, and leaves the first alone.
+    ASSERT_TRUE(Start("s0", Path("again")));
+    EXPECT_TRUE(app.WaitFor("end s0 " + Path("again") + " " + refused));
+    for (int i = 0; i < kStreams - 1; ++i) EXPECT_TRUE(WaitForLength(Stream(i), 1000)) << i;
+    // One that stops makes room.
+    StopRecordSingleStream("s3");
+    ASSERT_TRUE(Start("s12", Path("s12-b")));
+    EXPECT_TRUE(WaitForLength("s12", 500));
+    UnInitSDK();
+    for (const char* name : {"s0", "s3", "s11", "s12-b"}) EXPECT_EQ(DecodeErrors(Path(name)), "");
+}
+
+TEST_F(RecordRoom, AStreamThatIsPlayedCanBeRecorded) {
+    auto feed = media->Publish(clip, "s0");
+    app.EnterRoom();
+    ASSERT_TRUE(StartPlayingStream("s0", nullptr, nullptr));
+    ASSERT_TRUE(Start("s0", Path("early")));  // the play has only been asked for
+    EXPECT_TRUE(WaitForLength("s0", 500));
+    UnInitSDK();
+    EXPECT_EQ(app.Count("end s0 " + Path("early") + " 0"), 1);
+}
+
+// A media thread that waited for the main task thread could hang for ever: each waits for the
+// other.
+TEST_F(RecordRoom, WaitingCallsAreRefusedWhileMediaWait) {
+    auto feed = media->Publish(clip, "s0");
+    std::atomic<int> accepted{0}, refused{0};
+    app.Inside("data", [&] {
+        VumoRecordStatus status;
+        for (const bool result :
+             {GetRecordStatus("s0", status), SetIMCallback(nullptr), UnInitSDK()})
+            ++(result ? accepted : refused);
+    });
+    app.EnterRoom();
+    SetMuxerOutType(kMuxerToCallback);
+    ASSERT_TRUE(Start("s0", Path("data")));
+    EXPECT_TRUE(WaitForLength("s0", 500));
+    StopRecordSingleStream("s0");
+    EXPECT_TRUE(app.WaitFor("end s0 " + Path("data") + " 0"));
+    SetMuxerOutType(kMuxerToFile);
+    EXPECT_EQ(accepted, 0);
+    EXPECT_GE(refused, 3);
+}
+
+}  // namespace
