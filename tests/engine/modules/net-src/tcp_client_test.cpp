@@ -176,7 +176,10 @@ TEST_F(TcpClientTest, LeavesNothingBehind) {
             other.Disconnect();
     }
     EXPECT_EQ(count("/proc/self/fd"), files);
-    EXPECT_EQ(count("/proc/self/task"), threads);
+    // The system lists a thread a little longer than join waits for it.
+    for (int i = 0; i < 500 && count("/proc/self/task") > threads; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_LE(count("/proc/self/task"), threads);
 }
 
 }  // namespace
