@@ -8,8 +8,6 @@ namespace AVE {
 namespace {
 
 constexpr int kDefaultPort = 80;
-// After the body's end nothing should come; more than this ends the connection.
-constexpr size_t kMaxAfterEnd = 64 << 10;
 
 void LogHeader(std::string_view header) {
     for (size_t end; (end = header.find('\n')) != header.npos; header.remove_prefix(end + 1)) {
@@ -152,14 +150,11 @@ int CHttpFlvClient::OnBody(std::span<uint8_t> bytes) {
 }
 
 int CHttpFlvClient::OnChunkedData(std::span<uint8_t> bytes) {
-    const bool wasFinished = m_chunks.IsFinished();
     const int used = m_chunks.Feed(bytes.data(), static_cast<int>(bytes.size()));
     if (used < 0) return Fail(HttpFlvError::Chunk);
-    if (m_chunks.IsFinished()) {
-        if (!wasFinished) Log("[INFO] http_flv: chunked data eof\n");
-        if (bytes.size() - used > kMaxAfterEnd) return Fail(HttpFlvError::Chunk);
-    }
-    return used;
+    if (!m_chunks.IsFinished()) return used;
+    Log("[INFO] http_flv: chunked data eof\n");
+    return -1;  // a server that keeps connections alive would leave the play waiting in vain
 }
 
 void CHttpFlvClient::OnParserEvent(CFlvParser::Event event) {

@@ -272,6 +272,7 @@ TEST_F(BadPeer, HttpPlaysEndOnceWithTheirReason) {
         int reason;
         size_t frames = 0;
         int errorLines = 1;
+        bool staysOpen = false;
     } cases[] = {
         {"closes at once", {}, 203},
         {"speaks another protocol", {"SSH-2.0-server\r\n"}, 200},
@@ -289,7 +290,7 @@ TEST_F(BadPeer, HttpPlaysEndOnceWithTheirReason) {
         {"breaks a chunk's end", {chunked, "22\r\n" + flv + "no\r\n"}, 204, 2, 0},
         {"claims an endless chunk", {chunked, "7fffffffffffffff\r\n" + flv}, 203, 2},
         {"claims a huge FLV header", {ok, "FLV\1\1\x7F\xFF\xFF\xFF"s}, 202},
-        {"talks on after the end", {chunked, "0\r\n\r\n", std::string(200000, 'x')}, 204, 0, 0},
+        {"ends the stream only", {chunked, "22\r\n" + flv + "\r\n0\r\n\r\n"}, 203, 2, 1, true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
@@ -300,6 +301,7 @@ TEST_F(BadPeer, HttpPlaysEndOnceWithTheirReason) {
                 tcp.Send(part);
                 std::this_thread::sleep_for(std::chrono::milliseconds(5));  // parts arrive apart
             }
+            if (c.staysOpen) tcp.WaitForClose();
         });
         test::Play play;
         ASSERT_EQ(play.Open("http://127.0.0.1:" + std::to_string(server.Port()) + "/live/s"), 0);
