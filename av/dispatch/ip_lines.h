@@ -44,8 +44,9 @@ private:
 };
 
 struct DnsCacheItem {
-    IpLines dns{"dns"};        // of the system's resolver
-    IpLines backup{"backup"};  // of the service's configuration
+    IpLines dns{"dns"};            // of the system's resolver
+    IpLines backup{"backup"};      // of the service's configuration
+    bool isLookupUseless = false;  // the last look-up found nothing, or not in time
 
     // Resolver lines first. Failed ones only when no line of the domain is reachable.
     HostAddresses Answer() const;

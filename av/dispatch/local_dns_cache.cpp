@@ -45,9 +45,12 @@ bool IsLiteral(const std::string& host) {
 // Detection ports alternate, since a server may block one of them.
 uint16_t DetectPort(const IpLine& line) {
     switch (line.failCount % 6) {
-        case 0: return 80;
-        case 1: return 443;
-        default: return line.failPort;
+        case 0:
+            return 80;
+        case 1:
+            return 443;
+        default:
+            return line.failPort;
     }
 }
 
@@ -109,22 +112,28 @@ HostAddresses LocalDNSCache::DNSResolve(const std::string& domain, bool* isFromC
         return {{domain, FamilyOf(domain)}};
     }
 
-    bool isHit = false;
+    bool isHit = false, mustWait = true;
     {
         std::lock_guard lock(m_mutex);
-        const auto item = m_items.find(domain);
-        isHit = item != m_items.end() && !item->second.dns.Lines().empty();
+        if (const auto item = m_items.find(domain); item != m_items.end()) {
+            isHit = !item->second.dns.Lines().empty();
+            // A resolver that is of no help isn't waited for again while there is another answer.
+            mustWait =
+                !isHit && (!item->second.isLookupUseless || item->second.backup.Lines().empty());
+        }
     }
     const std::shared_ptr<Lookup> lookup = StartLookup(domain);
-    if (!isHit) {
-        CACHE_LOG(ESYSLOG_NOTICE,
-                  "[LocalDNSCache::DNSResolve], CACHE MISSED, domain: %s, going to DO SYNC DNS lookup",
-                  domain.c_str());
+    if (mustWait) {
+        CACHE_LOG(
+            ESYSLOG_NOTICE,
+            "[LocalDNSCache::DNSResolve], CACHE MISSED, domain: %s, going to DO SYNC DNS lookup",
+            domain.c_str());
         if (IsOnTask(lookup->task)) RunLookup(domain, *lookup);
         if (lookup->Wait()) {
             GetDnsTasks().ResetDNSTaskTimeoutCount(lookup->task);
         } else {
             GetDnsTasks().IncDNSTaskTimeoutCount(lookup->task);
+            SetLookupUseless(domain, true);
             CACHE_LOG(ESYSLOG_WARNING,
                       "[LocalDNSCache::DNSResolve], DoLocalDNSResolve domain:%s timeout",
                       domain.c_str());
@@ -183,12 +192,20 @@ std::shared_ptr<LocalDNSCache::Lookup> LocalDNSCache::StartLookup(const std::str
 
 void LocalDNSCache::RunLookup(const std::string& domain, Lookup& lookup) {
     if (lookup.isClaimed.exchange(true)) return;
-    UpdateDnsLine(domain, DoLocalDNSResolve(domain));
+    const HostAddresses answer = DoLocalDNSResolve(domain);
+    UpdateDnsLine(domain, answer);
+    SetLookupUseless(domain, answer.empty());
     {
         std::lock_guard lock(m_mutex);
         m_lookups.erase(domain);
     }
     lookup.Finish();
+}
+
+void LocalDNSCache::SetLookupUseless(const std::string& domain, bool isUseless) {
+    std::lock_guard lock(m_mutex);
+    const auto item = m_items.find(domain);
+    if (item != m_items.end()) item->second.isLookupUseless = isUseless;
 }
 
 HostAddresses LocalDNSCache::DoLocalDNSResolve(const std::string& domain) {
@@ -342,7 +359,8 @@ void LocalDNSCache::HandleHttpRequestError(const std::string& domain, const std:
     // An IPv6 address comes as the URL has it.
     const bool isBracketed = ip.size() > 2 && ip.front() == '[' && ip.back() == ']';
     // Literals get an item when they fail, so that their failures are remembered and probed too.
-    if (IsLiteral(domain) && IsReachable(domain)) UpdateDnsLine(domain, {{domain, FamilyOf(domain)}});
+    if (IsLiteral(domain) && IsReachable(domain))
+        UpdateDnsLine(domain, {{domain, FamilyOf(domain)}});
     UpdateIp(domain, isBracketed ? ip.substr(1, ip.size() - 2) : ip, [port](IpLine& line) {
         ++line.failCount;
         line.failPort = port;
@@ -371,7 +389,10 @@ void LocalDNSCache::CleanCache() {
     CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::CleanCache] enter.");
     std::lock_guard lock(m_mutex);
     std::erase_if(m_items, [](const auto& entry) { return entry.second.backup.Lines().empty(); });
-    for (auto& [domain, item] : m_items) item.dns.Clear();
+    for (auto& [domain, item] : m_items) {
+        item.dns.Clear();
+        item.isLookupUseless = false;  // its resolver may be a better one
+    }
 }
 
 }  // namespace VUMO::AV

@@ -64,6 +64,7 @@ private:
     // The look-up of the name that is under way, or a new one on a "dns-" thread.
     std::shared_ptr<Lookup> StartLookup(const std::string& domain);
     void RunLookup(const std::string& domain, Lookup& lookup);
+    void SetLookupUseless(const std::string& domain, bool isUseless);
     HostAddresses DoLocalDNSResolve(const std::string& domain);
     void UpdateLines(const std::string& domain, bool isBackup, const HostAddresses& answer);
     void UpdateIp(const std::string& domain, const std::string& ip,

@@ -27,11 +27,14 @@ protected:
     }
     std::string Ask(const std::string& domain, bool* isFromCache = nullptr) {
         std::string text;
-        for (const auto& address : cache.DNSResolve(domain, isFromCache)) text += address.text + " ";
+        for (const auto& address : cache.DNSResolve(domain, isFromCache))
+            text += address.text + " ";
         return text;
     }
     // Waits for the refresh that follows every answer from the cache.
-    void Settle(int count) { EXPECT_TRUE(Eventually([&] { return lookups >= count; })); }
+    void Settle(int count) {
+        EXPECT_TRUE(Eventually([&] { return lookups >= count; }));
+    }
     BASE::NetDetectResult Probe(const char* ip, uint64_t seq, bool isReachable) {
         return {.ip = ip, .seq = seq, .isConnected = true, .isReachable = isReachable};
     }
@@ -90,6 +93,21 @@ TEST_F(LocalDnsCacheTest, LooksANameUpOnceForAllWhoWait) {
     for (auto& waiter : waiters) EXPECT_EQ(waiter.get(), "10.0.0.1 ");
     EXPECT_EQ(onPool->get_future().get(), "10.0.0.1 ");
     EXPECT_EQ(most, 1);
+}
+
+TEST_F(LocalDnsCacheTest, WaitsForAUselessResolverOnlyOnceWhenABackupIsKnown) {
+    cache.UpdateBackupLine("a.test", {"10.0.0.9"});
+    EXPECT_EQ(Ask("a.test"), "10.0.0.9 ");
+    std::promise<void> open;
+    cache.SetResolver([gate = open.get_future().share()](const std::string&) {
+        gate.wait();
+        return HostAddresses{{"10.0.0.1", 2}};
+    });
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(Ask("a.test"), "10.0.0.9 ");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+    open.set_value();
+    EXPECT_TRUE(Eventually([&] { return Ask("a.test") == "10.0.0.1 10.0.0.9 "; }));
 }
 
 TEST_F(LocalDnsCacheTest, PutsFailedAddressesAsideUntilTheyAnswerAgain) {
