@@ -43,30 +43,36 @@ int64_t CTsConvertor::Convert(int64_t timeStamp, int64_t wallMs, const Medium& m
         return converted;
     }
 
-    if (medium.started && medium.epoch == m_epoch &&
-        !InLine(timeStamp + m_offset, wallMs, medium)) {
+    // A medium that joins is held against the other one, whose frames may be well ahead.
+    const bool joins = !medium.started || medium.epoch != m_epoch;
+    const Medium& last = joins ? m_lastPassed : medium;
+    const int64_t maxStepBack = joins ? kMaxStepAhead : kMaxStepBack;
+    if (last.started && last.epoch == m_epoch &&
+        !InLine(timeStamp + m_offset, wallMs, last, maxStepBack)) {
         // The other medium may already have brought the jump, or a single stray frame is over.
-        if (InLine(timeStamp + m_offsetBeforeJump, wallMs, medium)) {
+        if (InLine(timeStamp + m_offsetBeforeJump, wallMs, last, maxStepBack)) {
             std::swap(m_offset, m_offsetBeforeJump);
         } else {
             Log("[Warning] CRtpParser::CTsConvertor -- stream time jumped to %lld ms\n",
                 static_cast<long long>(timeStamp / kMs));
-            const int64_t stepMs = std::max(wallMs - medium.lastWallMs, kMinStepMs);
+            const int64_t stepMs = std::max(wallMs - last.lastWallMs, kMinStepMs);
             m_offsetBeforeJump = m_offset;
-            m_offset = medium.last + stepMs * kMs - timeStamp;
+            m_offset = last.last + stepMs * kMs - timeStamp;
         }
     }
     return std::max(timeStamp + m_offset, m_begin);
 }
 
-bool CTsConvertor::InLine(int64_t converted, int64_t wallMs, const Medium& medium) const {
-    const int64_t step = converted - medium.last;
-    return step >= -kMaxStepBack && step <= kMaxStepAhead + (wallMs - medium.lastWallMs) * kMs;
+bool CTsConvertor::InLine(int64_t converted, int64_t wallMs, const Medium& last,
+                          int64_t maxStepBack) {
+    const int64_t step = converted - last.last;
+    return step >= -maxStepBack && step <= kMaxStepAhead + (wallMs - last.lastWallMs) * kMs;
 }
 
 void CTsConvertor::Passed(int64_t converted, int64_t wallMs, Medium& medium) {
     m_highest = std::max(m_highest, converted);
     medium = {.started = true, .last = converted, .lastWallMs = wallMs, .epoch = m_epoch};
+    m_lastPassed = medium;
 }
 
 }  // namespace AVE

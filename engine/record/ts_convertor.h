@@ -30,7 +30,7 @@ public:
     void Passed(int64_t converted, int64_t wallMs, Medium& medium);
 
 private:
-    bool InLine(int64_t converted, int64_t wallMs, const Medium& medium) const;
+    static bool InLine(int64_t converted, int64_t wallMs, const Medium& last, int64_t maxStepBack);
 
     bool m_first = true;
     bool m_rebase = false;
@@ -41,6 +41,7 @@ private:
     int64_t m_highest = 0;
     int64_t m_firstHighest = 0;
     int64_t m_firstWallMs = 0;
+    Medium m_lastPassed;  // of either medium
 };
 
 }  // namespace AVE

@@ -67,6 +67,25 @@ TEST(TsConvertor, JumpsOfTheStreamLeaveNoTrace) {
     }
 }
 
+// Audio joins a running video with a first frame, or all of its frames, hours away.
+TEST(TsConvertor, AMediumThatJoinsStaysWithTheOther) {
+    constexpr int64_t kHour = 3600 * 1000;
+    for (const int64_t off : {kHour, -kHour}) {
+        for (const int strayFrames : {1, 1000}) {
+            Line line;
+            for (int n = 0; n < 300; ++n) {
+                const int64_t wall = 500 + n * 40;
+                const int64_t time = 5 * kHour + n * 40;
+                ASSERT_NEAR(double(line.Put(line.video, time, wall)), n * 40, 45) << off;
+                if (n < 10) continue;
+                const int64_t stray = n < 10 + strayFrames ? off : 0;
+                ASSERT_NEAR(double(line.Put(line.audio, time + stray, wall)), n * 40, 65)
+                    << off << ", frame " << n;
+            }
+        }
+    }
+}
+
 TEST(TsConvertor, APauseOfTheStreamStays) {
     Line line;
     line.Put(line.video, 0, 0);
