@@ -71,6 +71,8 @@ void CAudioEncoder::Encode(const MediaFrame& input, bool discontinuous) {
     const auto* pcm = reinterpret_cast<const int16_t*>(input.planes[0].data);
     const int64_t stored = int64_t(m_input.size()) / m_channels;
     m_input.insert(m_input.end(), pcm, pcm + input.planes[0].length / sizeof(int16_t));
+    m_lastInput = input;
+    m_inputEnd = input.dts + Duration(int64_t(m_input.size()) / m_channels - stored);
     EncodeBuffered(input, input.dts - Duration(stored), discontinuous);
 }
 
@@ -99,18 +101,37 @@ void CAudioEncoder::EncodeBuffered(const MediaFrame& input, int64_t dts, bool di
     m_inputVoice = m_input.empty() ? 0 : input.voice;
 }
 
-void CAudioEncoder::EncodeOne(const MediaFrame& input, const int16_t* pcm,
+void CAudioEncoder::Finish() {
+    if (!IsOpen() || (m_input.empty() && m_inCodec.empty())) return;
+    MediaFrame end;
+    static_cast<MediaFrameHeader&>(end) = m_lastInput;
+    end.flags &= ~(kFrameFormat | kFrameSideTable);
+    const size_t frameSize = size_t(m_frameSamples) * m_channels;
+    int64_t dts = m_inputEnd - Duration(int64_t(m_input.size()) / m_channels);
+    // Silence pushes out what is inside, until frames would begin behind the input.
+    m_input.resize(frameSize);
+    while ((m_inCodec.empty() ? dts : m_inCodec.front().dts) - Duration(m_leadSamples) <
+               m_inputEnd &&
+           EncodeOne(end, m_input.data(), {dts, end.voice, false})) {
+        m_input.assign(frameSize, 0);
+        dts += Duration(m_frameSamples);
+    }
+    m_input.clear();
+    m_inCodec.clear();
+}
+
+bool CAudioEncoder::EncodeOne(const MediaFrame& input, const int16_t* pcm,
                               const FrameInCodec& frame) {
     std::span<const uint8_t> encoded;
-    if (!EncodeFrame(pcm, &encoded)) return;
+    if (!EncodeFrame(pcm, &encoded)) return false;
     m_inCodec.push_back(frame);
-    if (encoded.empty()) return;
+    if (encoded.empty()) return true;
     const FrameInCodec first = m_inCodec.front();
     m_inCodec.pop_front();
 
     // What lies wholly before the first input is the codec's own run-up.
     const int64_t dts = first.dts - Duration(m_leadSamples);
-    if (first.discard || dts + Duration(m_frameSamples) <= 0) return;
+    if (first.discard || dts + Duration(m_frameSamples) <= 0) return true;
     MediaFrame out;
     static_cast<MediaFrameHeader&>(out) = input;
     out.format = input.format;
@@ -120,6 +141,7 @@ void CAudioEncoder::EncodeOne(const MediaFrame& input, const int16_t* pcm,
     out.planes[0].data = const_cast<uint8_t*>(encoded.data());
     out.planes[0].length = int32_t(encoded.size());
     output.Send(out);
+    return true;
 }
 
 }  // namespace AVE

@@ -33,6 +33,9 @@ public:
     // PCM, signed 16-bit and interleaved, in plane 0. With `discontinuous`, frames without voice
     // leave as frames without payload.
     void Encode(const MediaFrame& input, bool discontinuous);
+    // Sends what the codec still holds of the input, the last frame filled up with silence.
+    // The encoder needs an Init before it encodes again.
+    void Finish();
     // 0 sends the format again; other codes do nothing.
     void HandleCommand(int code);
     // Clamped to the codec's range; holds from the next frame on.
@@ -84,11 +87,14 @@ private:
         bool discard;
     };
     void EncodeBuffered(const MediaFrame& input, int64_t dts, bool discontinuous);
-    void EncodeOne(const MediaFrame& input, const int16_t* pcm, const FrameInCodec& frame);
+    // False: the frame is lost.
+    bool EncodeOne(const MediaFrame& input, const int16_t* pcm, const FrameInCodec& frame);
     int64_t Duration(int64_t samples) const { return samples * 10000000 / m_sampleRate; }
 
     std::vector<int16_t> m_input;  // what does not fill a frame yet
     int m_inputVoice = 0;
+    MediaFrameHeader m_lastInput;
+    int64_t m_inputEnd = 0;  // the time behind the last input
     std::vector<int16_t> m_silence;
     int m_hangoverLeft = 0;
     std::deque<FrameInCodec> m_inCodec;

@@ -34,6 +34,16 @@ int DecoderId(int codec) {
 
 }  // namespace
 
+void CAudioTranscoder::SetTarget(int codec) {
+    if (codec != m_target) m_encoder.reset();
+    m_target = codec;
+}
+
+void CAudioTranscoder::Finish() {
+    if (m_encoder) m_encoder->Finish();
+    Close();
+}
+
 void CAudioTranscoder::Close() {
     m_decoder.reset();
     m_encoder.reset();
@@ -50,8 +60,10 @@ int CAudioTranscoder::Transcode(const MediaFrame& frame) {
                            : m_decoder->Decode(payload.data(), int(payload.size()),
                                                m_decoded.data(), &bytes, &decoded);
     if (result != 0) {
-        LogWithLevel(1, "[Warning]  CRtpParser -- transcode decode frame error: 0x%x, sr:%d %d.\n",
-                     unsigned(result), frame.format.sampleRate, decoded.sampleRate);
+        if (ShouldLogFailure())
+            LogWithLevel(1,
+                         "[Warning]  CRtpParser -- transcode decode frame error: 0x%x, sr:%d %d.\n",
+                         unsigned(result), frame.format.sampleRate, decoded.sampleRate);
         return 0;
     }
     if (!PrepareEncoder(decoded.channels)) return -1;
@@ -75,7 +87,7 @@ bool CAudioTranscoder::PrepareDecoder(const MediaFormat& format) {
     if (!same) {
         const int id = DecoderId(format.codec);
         if (id < 0) {
-            Log("CRtpParser -- transcode unkown streamtype.");
+            if (ShouldLogFailure()) Log("CRtpParser -- transcode unkown streamtype.");
             return false;
         }
         m_decoder = CAudioDecoder::Create(id, format.sampleRate, format.channels);
@@ -88,19 +100,18 @@ bool CAudioTranscoder::PrepareDecoder(const MediaFormat& format) {
 }
 
 CAudioTranscoder::Encoding CAudioTranscoder::ChooseEncoding(int channels) const {
-    // The MP3 encoder takes its rate from the settings.
-    if (m_target == kCodecMp3) return {CAudioEncoder::kMp3, 44100, channels};
+    const bool mp3 = m_target == kCodecMp3;
     Encoding record;
     if (formatQuery && formatQuery(&record.id, &record.sampleRate, &record.channels) == 0 &&
-        record.id <= CAudioEncoder::kAac)
+        (record.id == CAudioEncoder::kMp3) == mp3)
         return record;
-    return {CAudioEncoder::kAac, 44100, channels};
+    return {mp3 ? CAudioEncoder::kMp3 : CAudioEncoder::kAac, 44100, channels};
 }
 
 bool CAudioTranscoder::PrepareEncoder(int channels) {
+    // A record keeps the format that it began with.
+    if (m_encoder) return true;
     const Encoding wanted = ChooseEncoding(channels);
-    if (m_encoder && m_encoding == wanted) return true;
-
     m_encoder = CAudioEncoder::Create(wanted.id);
     if (m_encoder) {
         m_encoder->output.data = Bind(this, &CAudioTranscoder::OnEncoded);
@@ -114,7 +125,6 @@ bool CAudioTranscoder::PrepareEncoder(int channels) {
         LogError("[Error] CRtpParser -- transcode create audio encoder fail!\n");
         return false;
     }
-    m_encoding = wanted;
     return true;
 }
 

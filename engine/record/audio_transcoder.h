@@ -21,10 +21,12 @@ public:
     FormatQuery formatQuery;
 
     // kCodecAac or kCodecMp3.
-    void SetTarget(int codec) { m_target = codec; }
+    void SetTarget(int codec);
     int Target() const { return m_target; }
     // The frame carries its format. -1: no decoder or encoder for it.
     int Transcode(const MediaFrame& frame);
+    // Sends what is still inside, then closes.
+    void Finish();
     void Close();
 
 private:
@@ -32,7 +34,6 @@ private:
         int id = 0;
         int sampleRate = 0;
         int channels = 0;
-        bool operator==(const Encoding&) const = default;
     };
     bool PrepareDecoder(const MediaFormat& format);
     bool PrepareEncoder(int channels);
@@ -41,11 +42,14 @@ private:
     bool Convert(const AudioPcmInfo& decoded, int16_t** pcm, int* bytes);
     int OnEncoded(MediaFrame& frame);
 
+    // The 1st, 101st, 201st ... failure: a stream may fail with every frame for months.
+    bool ShouldLogFailure() { return m_failures++ % 100 == 0; }
+
     int m_target = kCodecAac;
+    uint32_t m_failures = 0;
     std::unique_ptr<CAudioDecoder> m_decoder;
     MediaFormat m_decoderFormat;
     std::unique_ptr<CAudioEncoder> m_encoder;
-    Encoding m_encoding;
     MediaFormat m_encodedFormat;
     ResamplerPair m_resampler;
     std::vector<int16_t> m_decoded;

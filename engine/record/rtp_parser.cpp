@@ -73,6 +73,7 @@ int CRtpParser::Start() {
 
 int CRtpParser::Stop() {
     std::lock_guard lock(m_mutex);
+    m_transcoder.Finish();
     m_running = false;
     return 0;
 }
@@ -136,17 +137,19 @@ int CRtpParser::OnAudioCommand(const ModuleCommand& command) {
     switch (command.code) {
         case ModuleCommand::kBeginOfStream:
             m_audioJitter.Reset(false);
+            m_transcoder.Finish();
             m_resendAudioFormat = true;
             m_time.Reset();
             break;
         case ModuleCommand::kEndOfStream:
             m_audioJitter.Flush();
             m_audioJitter.Reset(true);
-            m_transcoder.Close();
+            m_transcoder.Finish();
             m_resendAudioFormat = true;
             break;
         case ModuleCommand::kStreamResumed:
             m_audioJitter.Reset(false);
+            m_transcoder.Finish();
             m_time.Reset();
             break;
         case ModuleCommand::kStreamInterrupted:

@@ -65,6 +65,7 @@ bool CVideoFrameReader::ReadH265(std::span<const uint8_t> frame,
         H265Nalu nalu;
         const NaluResult result = m_h265.ReadNextNalu(&nalu);
         if (result == NaluResult::EndOfStream) return true;
+        if (result == NaluResult::Empty) continue;
         if (result != NaluResult::Ok) {
             LogError("[ERROR] CRtpParser -- chnIdx:%d Failed to parse H.265 stream \n",
                      m_channelIndex);

@@ -34,9 +34,9 @@ void H265Parser::SetInput(const uint8_t* data, int64_t size) {
 }
 
 NaluResult H265Parser::ReadNextNalu(H265Nalu* nalu) {
-    if (!AVE::NextNalUnit(&m_data, &m_size, &nalu->data, &nalu->size) ||
-        !m_reader.Init(nalu->data, nalu->size))
+    if (!AVE::NextNalUnit(&m_data, &m_size, &nalu->data, &nalu->size))
         return NaluResult::EndOfStream;
+    if (!m_reader.Init(nalu->data, nalu->size)) return NaluResult::Empty;
 
     int forbidden;
     if (!m_reader.ReadBits(1, &forbidden) || forbidden ||

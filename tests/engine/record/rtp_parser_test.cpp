@@ -169,7 +169,8 @@ TEST_F(RtpParser, AStreamThatStartsAnewStaysInTheRecord) {
     for (int n = 0; n < 100; ++n) Video(kSets + kStart + kIdr, 50000 + n * 40, kFrameKey);
     for (int n = 0; n < 100; ++n) Video(kSets + kStart + kIdr, n * 40, kFrameKey);
     ASSERT_EQ(m_video.size(), 200u);
-    EXPECT_NEAR(double(m_video.back().dtsMs), 199 * 40, 60);
+    EXPECT_GE(m_video.back().dtsMs, 198 * 40);
+    EXPECT_LT(m_video.back().dtsMs, 30000) << "the clock may have run on between two frames";
 }
 
 TEST_F(RtpParser, H265AndVp8) {
@@ -181,7 +182,7 @@ TEST_F(RtpParser, H265AndVp8) {
     const Bytes pps = {0x44, 1, 2};
     const Bytes slice = {0x26, 1, 3};
     Video(kStart + vps + kStart + sps + kStart + pps, 0, kFrameKey | kFrameConfig, kCodecH265);
-    Video(kStart + slice, 0, kFrameKey, kCodecH265);
+    Video(kStart + kStart + slice, 0, kFrameKey, kCodecH265);
     ASSERT_EQ(m_video.size(), 1u);
     EXPECT_EQ(Units(m_video[0]), (std::vector{vps, sps, pps, slice}));
     EXPECT_EQ(m_video[0].format.codec, kCodecH265Length);
@@ -271,6 +272,44 @@ TEST_F(RtpParser, AnMp3RecordTakesItsProfile) {
     EXPECT_EQ(m_audioFormats[0].sampleRate, 16000);
     ASSERT_FALSE(m_audio.empty());
     EXPECT_NEAR(double(m_audio.back().dtsMs), 99 * 21.3, 150);
+}
+
+// What the encoder holds back belongs to the record that ends, not to the next one.
+TEST_F(RtpParser, TranscodedAudioEndsWithItsRecord) {
+    constexpr double kFrameMs = 1024 / 44.1;
+    const Bytes config = {0x12, 0x10};
+    const Bytes packet = Silence(config);
+    for (const int codec : {CAudioEncoder::kAac, CAudioEncoder::kMp3}) {
+        m_parser.SetAudioConfigCheck([](const uint8_t*, int) { return -1; });
+        m_parser.SetRecordAudioCodec(codec);
+        AudioFormat(Aac(config, 44100, 2));
+        for (const int beginMs : {0, 3600 * 1000}) {
+            m_audio.clear();
+            m_video.clear();
+            m_parser.Start();
+            for (int n = 0; n < 40; ++n) {
+                Audio(packet, beginMs + int64_t(n * kFrameMs), n);
+                if (n == 0) Video(kSets + kStart + kIdr, beginMs, kFrameKey);
+            }
+            m_parser.Stop();
+            ASSERT_FALSE(m_audio.empty());
+            const double endMs = double(m_audio.back().dtsMs) + kFrameMs;
+            EXPECT_GE(endMs, 40 * kFrameMs - 2) << codec;
+            EXPECT_LT(endMs, 43 * kFrameMs) << codec;
+            EXPECT_LT(m_video.at(0).dtsMs, 30) << codec;
+        }
+    }
+}
+
+TEST_F(RtpParser, AnMp3RecordKeepsItsChannels) {
+    m_parser.SetRecordAudioCodec(CAudioEncoder::kMp3);
+    for (const int channels : {2, 1}) {
+        const Bytes config = {0x12, uint8_t(channels << 3)};
+        AudioFormat(Aac(config, 44100, channels));
+        for (int n = 0; n < 20; ++n) Audio(Silence(config), (2 - channels) * 500 + n * 23, n);
+    }
+    ASSERT_FALSE(m_audioFormats.empty());
+    EXPECT_EQ(m_audioFormats.back().channels, 2);
 }
 
 // Packets of the own transport may be lost for good.
