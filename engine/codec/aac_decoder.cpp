@@ -21,10 +21,10 @@ int CAacDecoder::Reset() {
 
 int CAacDecoder::SetConfig(const uint8_t* config, int size) {
     if (!config || size <= 0) return -1;
-    const std::vector<uint8_t> bytes(config, config + size);
-    if (m_decoder.IsOpen() && bytes == m_config) return 0;
+    const std::span bytes(config, size_t(size));
+    if (m_decoder.IsOpen() && std::ranges::equal(bytes, m_config)) return 0;
     if (!m_decoder.Open(LibavAudioDecoder::Codec::Aac, bytes)) return -1;
-    m_config = bytes;
+    m_config.assign(bytes.begin(), bytes.end());
     m_channelConfig = size > 1 ? config[1] >> 3 & 15 : 0;
     m_lastFrame.clear();
     return 0;

@@ -26,7 +26,7 @@ void CAudioPacketRing::Reset(bool freeBuffers) {
     }
     m_head = 0;
     m_started = false;
-    m_stored = m_span = 0;
+    m_span = 0;
     m_expectedTime = 0;
     m_lateInRow = m_aheadInRow = 0;
     m_levelMs = 0;
@@ -85,7 +85,6 @@ CAudioPacketRing::PushResult CAudioPacketRing::Store(const MediaFrame& packet, i
     uint8_t* data = slot.frame.AllocOwnBuffer(std::max(kMinBuffer, int32_t(payload.size())));
     std::copy(payload.begin(), payload.end(), data);
     slot.frame.planes[0].length = int32_t(payload.size());
-    ++m_stored;
     m_span = std::max(m_span, distance + 1);
     UpdateLevel();
     return PushResult::Stored;
@@ -96,7 +95,6 @@ MediaFrame* CAudioPacketRing::Pop(bool conceal) {
     Slot& slot = m_slots[m_head];
     if (slot.present) {
         slot.present = false;
-        --m_stored;
     } else if (conceal) {
         slot.frame.dts = slot.frame.pts = m_expectedTime;
         slot.frame.sequence = m_expectedSequence;

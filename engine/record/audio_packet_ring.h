@@ -56,7 +56,6 @@ private:
     std::array<Slot, kSlots> m_slots;
     int m_head = 0;
     bool m_started = false;
-    int m_stored = 0;
     int m_span = 0;  // places from the head to the newest packet
     uint16_t m_expectedSequence = 0;
     int64_t m_expectedTime = 0;

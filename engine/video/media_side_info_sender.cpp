@@ -120,7 +120,6 @@ void CMediaSideInfoSender::SetMediaSideFlags(bool started, bool audioOnly, int m
                      "[WARNNING] SideInfo -- SetMediaSideFlags invalid nMediaInfoType:%d, modify "
                      "to SEI_VUMO_DEFINED.\n",
                      mediaInfoType);
-        mediaInfoType = 1;
     }
     if (sendType < 0 || sendType > 1) {
         LogWithLevel(1,
@@ -137,8 +136,6 @@ void CMediaSideInfoSender::SetMediaSideFlags(bool started, bool audioOnly, int m
         sendType = kSingleFrame;
     }
     m_started = started;
-    m_audioOnly = audioOnly;
-    m_mediaInfoType = mediaInfoType;
     m_sendType = sendType;
     // A new record counts its time from 0 and has no video format yet.
     m_lastSingleFrameMs.reset();

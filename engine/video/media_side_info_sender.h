@@ -50,8 +50,6 @@ private:
     static bool Convert(const Item& item, bool h265, std::vector<uint8_t>* out);
 
     bool m_started = false;
-    bool m_audioOnly = false;
-    int m_mediaInfoType = 1;
     int m_sendType = kInVideoFrame;
     int m_channelIndex = -1;
     uint32_t m_refusedCount = 0;
