@@ -79,7 +79,6 @@ bool VumoRoomImpl::PushClientLogin(uint64_t uid, const std::vector<PushServer>& 
         const auto current = m_pushClient.GetConnectedServer();
         if (current && std::find(servers.begin(), servers.end(), *current) != servers.end())
             return m_pushClient.PushRelogin(key, token, servers);
-        m_pushClient.Disconnect();
     } else if (m_pushClient.IsConnecting()) {
         vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
                       "[VumoRoomImpl::PushClientLogin] connecting, roomId %s waits",
@@ -90,6 +89,7 @@ bool VumoRoomImpl::PushClientLogin(uint64_t uid, const std::vector<PushServer>& 
                       "[VumoRoomImpl::PushClientLogin] disconnected, try connect %s",
                       roomID.c_str());
     }
+    // Replaces an open connection, but not when the login cannot work.
     return m_pushClient.PushLogin(uid, servers, key, token, this);
 }
 

@@ -200,6 +200,24 @@ TEST(Room, AFailedLoginOverTheSharedConnectionIsToldToAllRooms) {
     EXPECT_THAT(first.recorder.Until("login 0 one"), ElementsAre("login 0 one"));
 }
 
+TEST(Room, ALoginWithoutAUsableKeyLeavesTheOthersAlone) {
+    RoomFixture fixture;
+    auto& service = fixture.service;
+    TestRoom first, second;
+    first.Login("one");
+    first.recorder.Until("login 0 one");
+    for (const int port : {service.push.Port(), 9}) {  // the connection's server, and another
+        const std::string body = R"({"code":0,"data":{"token_key":"short","push_servers":[)"
+                                 R"({"push_ip":"127.0.0.1","push_port":)" +
+                                 std::to_string(port) + "}]}}";
+        service.room.Override(RoomService::kLogin, {.body = body}, 1);
+        second.Login("two");
+        EXPECT_THAT(second.recorder.Until("login 101 two"), ElementsAre("login 101 two"));
+    }
+    service.room.AddStream("one", {"anna", "s", ""});
+    EXPECT_THAT(first.recorder.Until("added one s"), ElementsAre("added one s"));
+}
+
 // The connection breaks while another room logs in over it.
 TEST(Room, ABreakDuringASharedLoginEndsForAllRooms) {
     struct {

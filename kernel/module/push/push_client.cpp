@@ -76,6 +76,10 @@ bool VumoPushClient::PushLogin(uint64_t uid, const std::vector<PushServer>& serv
 
 bool VumoPushClient::PushRelogin(const std::string& key, const std::string& token,
                                  const std::vector<PushServer>& servers) {
+    if (key.size() < sizeof(TeaKey)) {
+        PUSH_LOG(ESYSLOG_ERROR, "[PushRelogin] no usable key");
+        return false;
+    }
     m_key = key;
     m_token = token;
     if (const auto current = GetConnectedServer()) {

@@ -64,7 +64,7 @@ public:
     bool PushLogin(uint64_t uid, const std::vector<PushServer>& servers, const std::string& key,
                    const std::string& token, IVumoPushClientCallback* callback);
     // Logs in again over the open connection, with the key and token of a newer room login. Only
-    // while IsLoggedIn(). OnPushLogin() reports.
+    // while IsLoggedIn(). False, and no change: the key is too short. True: OnPushLogin() reports.
     bool PushRelogin(const std::string& key, const std::string& token,
                      const std::vector<PushServer>& servers);
     // With notify, OnPushLogout() is called before this returns.

@@ -154,7 +154,6 @@ void VumoPushClient::Flush() {
 
 bool VumoPushClient::DoHandShakeReq() {
     PUSH_LOG(ESYSLOG_DEBUG, "%s", kHandShakeReq);
-    if (m_key.size() < sizeof(TeaKey)) return false;
     const Head head = MakeHead(CMD_HANDSHAKE_REQ);
     const std::string clientRandom = Md5Digest(PushRandom(4));
 
