@@ -75,6 +75,7 @@ private:
     uint32_t m_loginNumber = 0;
     uint32_t m_logoutNumber = 0;
     uint32_t m_streamListNumber = 0;
+    uint32_t m_userListNumber = 0;
 };
 
 }  // namespace VUMO::ROOM

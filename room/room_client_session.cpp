@@ -97,6 +97,8 @@ bool VumoRoomClient::GetCurrentUserList(uint32_t index, bool timeAscending) {
                  .name = "GetCurrentUserList",
                  .statistics = "GetCurrentUserList",
                  .msgs = {{"CurrentIndex", index}, {"TimeAscend", timeAscending}},
+                 .latest = &m_userListNumber,
+                 .staleText = "Error on User seq",
                  .checkSession = true},
                 document, [this, index](uint32_t, const RoomAnswer& answer) {
                     int result = answer.result;

@@ -207,7 +207,8 @@ private:
     std::vector<RoomUser> m_fetchedUsers;        // pages of the running fetch
     std::vector<RoomUser> m_pendingUserUpdates;  // pushed meanwhile
     bool m_isQueryingUserList = false;
-    bool m_userListWanted = false;  // the application has asked for one
+    bool m_userListAscending = false;  // the order of the running fetch, the same for all its pages
+    bool m_userListWanted = false;     // the application has asked for one
 };
 
 }  // namespace VUMO::ROOM

@@ -22,6 +22,7 @@ void VumoRoomShow::GetServerUserList() {
     m_fetchedUsers.clear();
     m_pendingUserUpdates.clear();
     m_userSeqBeforeQuery = m_userSeq;
+    m_userListAscending = !m_roomInfo.userStateFlag;
     GetServerUserListWithPage(0);
 }
 
@@ -35,12 +36,13 @@ void VumoRoomShow::GetServerLatestUserList() {
     vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[GetServerLatestUserList]");
     m_fetchedUsers.clear();
     m_userSeqBeforeQuery = m_userSeq;
-    m_isQueryingUserList = m_roomClient->GetCurrentUserList(0, m_roomInfo.userStateFlag);
+    m_userListAscending = m_roomInfo.userStateFlag;
+    GetServerUserListWithPage(0);
 }
 
 void VumoRoomShow::GetServerUserListWithPage(uint32_t index) {
     vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "GetServerUserListWithPage] page %u", index);
-    m_isQueryingUserList = m_roomClient->GetCurrentUserList(index, !m_roomInfo.userStateFlag);
+    m_isQueryingUserList = m_roomClient->GetCurrentUserList(index, m_userListAscending);
 }
 
 // The application still has the list before: its number makes the next push or heartbeat fetch
@@ -59,6 +61,7 @@ void VumoRoomShow::OnGetCurrentUserList(int code, uint32_t index, const UserList
                       code);
         return AbandonUserList();
     }
+    if (!m_isQueryingUserList) return;  // a page of a fetch that was given up
     vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
                   "[OnGetCurrentUserList] vecUserList %zu, before %u current %u, server %u "
                   "userSeq %u",

@@ -310,6 +310,7 @@ TEST_F(RoomShowTest, UserPagesAndPushesMakeOneList) {
         push(Users({"f"}), 8);
         page(0, Users({"x"}), 1);
         page(2, Users({"y"}), 1);  // would go on for ever
+        page(2, Users({"z"}), 3);  // nobody waits for it any more
         EXPECT_THAT(recorder.Take(), IsEmpty());
     });
     BASE::SetHttpCenter(nullptr);

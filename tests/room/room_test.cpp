@@ -303,6 +303,21 @@ TEST(Room, FetchesTheListAfterAMissedPushUntilItCanBeRead) {
     EXPECT_THAT(me.recorder.Until("added r s1"), ElementsAre("added r s1"));
 }
 
+// The newest users come first, and those of the next page are older.
+TEST(Room, ListsTheLatestUsersFirstAndEveryOneOnce) {
+    RoomFixture fixture;
+    auto& service = fixture.service.room;
+    service.SetUserPageSize(2);
+    for (const char* user : {"a", "b", "c", "d"}) service.AddUser("r", user);
+    TestRoom me;
+    me.room->SetRoomConfig(true, true);
+    me.Login("r");
+    me.recorder.Until("login 0 r");
+    me.room->GetLatestUserList();
+    EXPECT_THAT(me.recorder.Until("all users r +d +c +b +a"),
+                ElementsAre("all users r +d +c +b +a"));
+}
+
 TEST(Room, IsKickedOutWhenTheServiceForgotTheSession) {
     RoomFixture fixture;
     TestRoom me;
