@@ -170,9 +170,11 @@ void VumoRoomShow::OnLoginRoomResult(int code, RoomLoginRsp& rsp) {
         vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
                       "[OnLoginRoomResult] error, roomID: %s, current RoomID: %s",
                       rsp.roomID.c_str(), m_roomInfo.session.roomID.c_str());
-        // No other answer will come: the next login must ask again.
+        // No other answer will come: the next login must ask again. Without one the application is
+        // told in the end that the room is gone.
         m_state = State::LoggedOut;
         m_loginStep = LoginStep::None;
+        SetTimer(m_roomInfo.session.heartBeatTimeoutMs, kNetworkLostTimer, true);
         return;
     }
     const auto fail = [this](int reloginCode, int loginCode, int taskCode, const char* text) {

@@ -142,6 +142,7 @@ private:
     void OnNetworkLostTimer();
     void StartRoomHeartBeat();
     void StopRoomHeartBeat();
+    void RepeatHeartBeat();
     void Reset();
     // The same for a session that its room object still believes alive.
     void EndSession();

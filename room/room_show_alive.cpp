@@ -51,6 +51,7 @@ bool VumoRoomShow::CheckSafeCallback(const std::string& roomID, int code) {
     if (!CheckSafeCallback(roomID)) return false;
     if (code != kIllegalSession) return true;
     vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "[CheckSafeCallback] illegal session");
+    if (m_logoutPending) return false;  // ended by the logout, whose answer is still to come
     // Comes back as a kick-out, after which nothing of the session is left.
     const std::string room = m_roomInfo.session.roomID;
     if (m_showCallback && !room.empty())
@@ -60,14 +61,23 @@ bool VumoRoomShow::CheckSafeCallback(const std::string& roomID, int code) {
 
 void VumoRoomShow::OnHeartBeat(int code, const RoomHeartBeatRsp& rsp, const std::string& roomID) {
     vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[OnHeartBeat] %d", code);
+    if (m_logoutPending) return;  // the service may have forgotten the session already
     if (!CheckSafeCallback(roomID, code)) {
-        // The first heartbeat is not repeated by itself.
-        if (IsLoggedIn() && m_firstHeartBeat) StartRoomHeartBeat();
+        if (IsLoggedIn()) RepeatHeartBeat();
         return;
     }
     if (code != 0) return HandleHeartBeatError(code);
     m_hbFailCount = 0;
     ApplyHeartBeat(rsp);
+}
+
+// The first one is sent alone. Once answered, however it went, the others follow at the session's
+// interval: failures are counted, and some within seconds must not end the session.
+void VumoRoomShow::RepeatHeartBeat() {
+    if (!m_firstHeartBeat) return;
+    m_firstHeartBeat = false;
+    StopRoomHeartBeat();
+    StartRoomHeartBeat();
 }
 
 void VumoRoomShow::HandleHeartBeatError(int code) {
@@ -80,10 +90,7 @@ void VumoRoomShow::HandleHeartBeatError(int code) {
         return;
     }
     if (code == kNotInRoom) return EndByHeartBeat(code, kRoomNotLoggedIn);
-    if (++m_hbFailCount < kMaxHeartBeatFailures) {
-        if (m_firstHeartBeat) StartRoomHeartBeat();
-        return;
-    }
+    if (++m_hbFailCount < kMaxHeartBeatFailures) return RepeatHeartBeat();
     vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "[OnHeartBeat] try %d times, still failed",
                   m_hbFailCount);
     m_roomClient->Logout(m_roomInfo.session.roomID, m_roomInfo.session.role);
@@ -101,11 +108,7 @@ void VumoRoomShow::EndByHeartBeat(int error, int reported) {
 
 void VumoRoomShow::ApplyHeartBeat(const RoomHeartBeatRsp& rsp) {
     RoomSession& session = m_roomInfo.session;
-    if (m_firstHeartBeat) {
-        m_firstHeartBeat = false;
-        StopRoomHeartBeat();
-        StartRoomHeartBeat();
-    }
+    RepeatHeartBeat();
     vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
                   "[OnHeartBeat] streamSeq: %u, userSeq: %u, onlineCount: %u, hb interval: %d",
                   rsp.streamSeq, rsp.userSeq, rsp.onlineCount, rsp.heartBeatMs);

@@ -106,9 +106,8 @@ TEST_F(RoomShowTest, AFailedFirstHeartBeatIsSentAgain) {
         Login();
         Log::Install();
         Client().OnHeartBeat(0x1007, {}, "");
-        EXPECT_EQ(Log::Count("[StartRoomHeartBeat] time 3000"), 1);
-        Client().OnHeartBeat(0, {}, "another room");
-        EXPECT_EQ(Log::Count("[StartRoomHeartBeat] time 3000"), 2);
+        // Not sooner than others: four failures within seconds would end the session.
+        EXPECT_EQ(Log::Count("[StartRoomHeartBeat] time 30000"), 1);
         Client().OnHeartBeat(0, {.heartBeatMs = 2500}, "");
         EXPECT_EQ(Log::Count("[StartRoomHeartBeat] time 2500"), 1);
     });
@@ -120,6 +119,16 @@ TEST_F(RoomShowTest, AnswersThatComeTooLateChangeNothing) {
         show->LogoutRoom();
         AnswerLogin();
         EXPECT_EQ(pushLogins, 0) << "after the logout";
+
+        // The service has forgotten the session already.
+        for (const int code : {0x100069, 0x10008D, 0x1007D1}) {
+            Login();
+            show->LogoutRoom();
+            Client().OnHeartBeat(code, {}, "");
+            Client().OnGetCurrentUserList(0x10008D, 0, {});
+            EXPECT_THAT(recorder.Take(), IsEmpty()) << "during the logout";
+            EXPECT_TRUE(show->IsLoggedIn()) << "until the logout is answered";
+        }
 
         Login();
         show->HandleNetTypeDidChange(kNetTypeNone);
@@ -152,7 +161,13 @@ TEST_F(RoomShowTest, ALoginThatIsGivenUpLeavesNothingBehind) {
         EXPECT_FALSE(show->LogoutRoom());
         show->HandleNetTypeDidChange(kNetLine);
         EXPECT_THAT(recorder.Take(), ElementsAre("state 2 0 r")) << "logged out without a network";
+
+        Login();
+        Client().OnHeartBeat(0, {.heartBeatTimeoutMs = 10}, "");
+        Client().OnHeartBeat(0x1007D1, {}, "");
+        Client().OnLoginRoomResult(0, other);
     });
+    EXPECT_THAT(recorder.Until("state 1 0 r"), ElementsAre("state 1 0 r")) << "no silent end";
 }
 
 TEST_F(RoomShowTest, ReloginReportsTheConnectionAndLoginTheLogin) {
