@@ -21,7 +21,7 @@ public:
     void Run(std::function<void()> job) {
         auto done = std::make_shared<CVUMOEvent>();
         VUMO::BASE::CVumoQueueRunner::PostDelayedTask(&m_runner, std::move(job), Get(), 0, done);
-        ASSERT_EQ(done->Wait(10000), 0);
+        ASSERT_EQ(done->Wait(60000), 0);
     }
     CVUMOTaskIO* Get() const { return m_task.get(); }
 

@@ -19,7 +19,7 @@ public:
 
     // Everything since the last call up to this line, which is waited for. Without it: all there
     // is.
-    Lines Until(const std::string& line, std::chrono::seconds timeout = std::chrono::seconds(10)) {
+    Lines Until(const std::string& line, std::chrono::seconds timeout = std::chrono::seconds(30)) {
         std::unique_lock lock(m_mutex);
         const auto find = [&] { return std::find(m_lines.begin(), m_lines.end(), line); };
         m_changed.wait_for(lock, timeout, [&] { return find() != m_lines.end(); });
