@@ -7,9 +7,9 @@
 namespace AVE {
 
 void CEngineReceivers::SetMediaSide(CEngine::MediaSideFunction function, void* user) {
-    m_mediaSide = nullptr;  // never the new function with the old pointer
-    m_mediaSideUser = user;
+    std::lock_guard lock(m_mediaSideMutex);
     m_mediaSide = function;
+    m_mediaSideUser = user;
 }
 
 void CEngineReceivers::OnRecordBegin(int channel, const std::string& path) {
@@ -38,14 +38,18 @@ int CEngineReceivers::OnRecordSeek(int channel, int64_t offset, int whence) {
     return receiver ? receiver->OnSeek(channel, offset, whence) : 0;
 }
 
-void CEngineReceivers::OnRecordFile(int channel, const std::string& path, int kind,
-                                    uint32_t first, uint32_t second) {
+void CEngineReceivers::OnRecordFile(int channel, const std::string& path, int kind, uint32_t first,
+                                    uint32_t second) {
     if (auto* receiver = recordPath.load())
         receiver->OnRecordFilePath(channel, path.c_str(), kind, first, second);
 }
 
 void CEngineReceivers::OnMediaSide(int channel, const uint8_t* data, int size) {
-    if (auto function = m_mediaSide.load()) function(m_mediaSideUser, channel, data, size);
+    std::unique_lock lock(m_mediaSideMutex);
+    const auto function = m_mediaSide;
+    void* const user = m_mediaSideUser;
+    lock.unlock();
+    if (function) function(user, channel, data, size);
 }
 
 }  // namespace AVE

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <mutex>
 #include <string>
 
 #include "engine/control/engine.h"
@@ -30,8 +31,9 @@ public:
     void OnMediaSide(int channel, const uint8_t* data, int size);
 
 private:
-    std::atomic<CEngine::MediaSideFunction> m_mediaSide{nullptr};
-    std::atomic<void*> m_mediaSideUser{nullptr};
+    std::mutex m_mediaSideMutex;  // a function is only called with its own pointer
+    CEngine::MediaSideFunction m_mediaSide = nullptr;
+    void* m_mediaSideUser = nullptr;
 };
 
 }  // namespace AVE
