@@ -1,6 +1,7 @@
 #include "engine/record/audio_transcoder.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "engine/framework/log.h"
 
@@ -8,6 +9,7 @@ namespace AVE {
 namespace {
 
 constexpr int kBitrate = 80000;
+constexpr int kMaxWaiting = 1024;
 
 int DecoderId(int codec) {
     switch (codec) {
@@ -47,6 +49,7 @@ void CAudioTranscoder::Finish() {
 void CAudioTranscoder::Close() {
     m_decoder.reset();
     m_encoder.reset();
+    m_waiting.clear();
 }
 
 int CAudioTranscoder::Transcode(const MediaFrame& frame) {
@@ -67,16 +70,12 @@ int CAudioTranscoder::Transcode(const MediaFrame& frame) {
         return 0;
     }
     if (!PrepareEncoder(decoded.channels)) return -1;
-    int16_t* pcm;
-    if (!Convert(decoded, &pcm, &bytes)) return 0;
 
     MediaFrame input;
     static_cast<MediaFrameHeader&>(input) = frame;
     input.flags &= ~kFrameLost;  // there is sound in it now
     input.sideTable = frame.sideTable;
-    input.planes[0].data = reinterpret_cast<uint8_t*>(pcm);
-    input.planes[0].length = bytes;
-    m_encoder->Encode(input, false);
+    if (SetPcm(decoded, &input)) m_encoder->Encode(input, false);
     return 0;
 }
 
@@ -128,18 +127,37 @@ bool CAudioTranscoder::PrepareEncoder(int channels) {
     return true;
 }
 
-bool CAudioTranscoder::Convert(const AudioPcmInfo& decoded, int16_t** pcm, int* bytes) {
+bool CAudioTranscoder::SetPcm(const AudioPcmInfo& decoded, MediaFrame* input) {
     const int rate = m_encoder->GetSampleRate();
     const int channels = m_encoder->GetChannels();
-    *pcm = m_decoded.data();
-    *bytes = decoded.bytes;
-    if (decoded.sampleRate == rate && decoded.channels == channels) return true;
+    MediaFrame::Plane& plane = input->planes[0];
+    if (decoded.sampleRate == rate && decoded.channels == channels) {
+        plane = {.data = reinterpret_cast<uint8_t*>(m_decoded.data()), .length = decoded.bytes};
+        return true;
+    }
 
-    *bytes = PcmConvertedBytes(decoded.bytes, decoded.sampleRate, decoded.channels, rate, channels);
-    m_converted.resize(*bytes / sizeof(int16_t));
-    *pcm = m_converted.data();
-    return PcmConvert(m_resampler, m_decoded.data(), decoded.bytes, decoded.sampleRate,
-                      decoded.channels, *pcm, bytes, rate, channels) == 0;
+    if (decoded.sampleRate != m_waitingRate || decoded.channels != m_waitingChannels)
+        m_waiting.clear();
+    m_waitingRate = decoded.sampleRate;
+    m_waitingChannels = decoded.channels;
+    const int64_t waited = int64_t(m_waiting.size()) / decoded.channels;
+    input->dts -= waited * 10000000 / decoded.sampleRate;
+    input->pts = input->dts;
+    m_waiting.insert(m_waiting.end(), m_decoded.begin(), m_decoded.begin() + decoded.bytes / 2);
+
+    // A conversion drops the fraction of a sample at its end. In a file without time stamps that
+    // adds up to seconds an hour, so what would make the fraction waits for the next frame.
+    int samples = int(m_waiting.size()) / decoded.channels;
+    const int step = decoded.sampleRate / std::gcd(decoded.sampleRate, rate);
+    if (step <= kMaxWaiting) samples -= samples % step;
+    const int taken = samples * decoded.channels;
+    int bytes = PcmConvertedBytes(taken * 2, decoded.sampleRate, decoded.channels, rate, channels);
+    m_converted.resize(bytes / sizeof(int16_t));
+    const bool ok = PcmConvert(m_resampler, m_waiting.data(), taken * 2, decoded.sampleRate,
+                               decoded.channels, m_converted.data(), &bytes, rate, channels) == 0;
+    m_waiting.erase(m_waiting.begin(), m_waiting.begin() + taken);
+    plane = {.data = reinterpret_cast<uint8_t*>(m_converted.data()), .length = bytes};
+    return ok;
 }
 
 int CAudioTranscoder::OnEncoded(MediaFrame& frame) {

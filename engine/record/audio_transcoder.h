@@ -38,8 +38,8 @@ private:
     bool PrepareDecoder(const MediaFormat& format);
     bool PrepareEncoder(int channels);
     Encoding ChooseEncoding(int channels) const;
-    // Sets `pcm` and `bytes` to the decoded sound at the encoder's rate and channels.
-    bool Convert(const AudioPcmInfo& decoded, int16_t** pcm, int* bytes);
+    // Gives the encoder's input the decoded sound, at the encoder's rate and channels. False: none.
+    bool SetPcm(const AudioPcmInfo& decoded, MediaFrame* input);
     int OnEncoded(MediaFrame& frame);
 
     // The 1st, 101st, 201st ... failure: a stream may fail with every frame for months.
@@ -53,6 +53,9 @@ private:
     MediaFormat m_encodedFormat;
     ResamplerPair m_resampler;
     std::vector<int16_t> m_decoded;
+    std::vector<int16_t> m_waiting;  // decoded, not converted yet
+    int m_waitingRate = 0;
+    int m_waitingChannels = 0;
     std::vector<int16_t> m_converted;
 };
 

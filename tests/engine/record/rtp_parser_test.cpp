@@ -301,6 +301,17 @@ TEST_F(RtpParser, TranscodedAudioEndsWithItsRecord) {
     }
 }
 
+// Files without time stamps are as long as their samples make them.
+TEST_F(RtpParser, ConvertedAudioKeepsItsLength) {
+    m_parser.SetRecordAudioCodec(CAudioEncoder::kMp3);
+    const Bytes config = {0x11, 0x88};
+    AudioFormat(Aac(config, 48000, 1));
+    for (int n = 0; n < 1000; ++n) Audio(Silence(config), 1000 + n * 1024 / 48, n);
+    ASSERT_FALSE(m_audio.empty());
+    EXPECT_NEAR(double(m_audio.size() - 1) * 1152 / 44.1,
+                double(m_audio.back().dtsMs - m_audio.front().dtsMs), 3);
+}
+
 TEST_F(RtpParser, AnMp3RecordKeepsItsChannels) {
     m_parser.SetRecordAudioCodec(CAudioEncoder::kMp3);
     for (const int channels : {2, 1}) {
