@@ -97,12 +97,14 @@ int CPlayChannel::StartRecord(const char* path, MuxType container, const RecordO
                               bool metadataFile) {
     const bool mp3 = RecordsMp3(container, options.separateAudio);
     m_recorder.Muxer().EnableMetadataFile(metadataFile);
-    m_recorder.StartRecord(path, {.streams = options.streamTypes,
-                                  .container = container,
-                                  .seconds = options.fragmentSeconds,
-                                  .separateAudio = options.separateAudio,
-                                  .outputMode = options.outputMode,
-                                  .audioBitrate = mp3 ? kMp3Bitrate : kStreamBitrate});
+    const int result =
+        m_recorder.StartRecord(path, {.streams = options.streamTypes,
+                                      .container = container,
+                                      .seconds = options.fragmentSeconds,
+                                      .separateAudio = options.separateAudio,
+                                      .outputMode = options.outputMode,
+                                      .audioBitrate = mp3 ? kMp3Bitrate : kStreamBitrate});
+    if (result != 0) return result;  // a record that runs already goes on as it was
     m_parser.SetRecordAudioCodec(mp3 ? CAudioEncoder::kMp3 : CAudioEncoder::kAac);
     m_parser.Start();
     return 0;

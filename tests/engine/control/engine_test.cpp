@@ -212,12 +212,15 @@ TEST_F(EngineTest, RefusesWhatItCannotDo) {
     EXPECT_EQ(m_engine->StartPlay("rtmp://h/a/s", 12, nullptr, 0, nullptr), -1);
     EXPECT_EQ(m_engine->StartRecord(-1, "mix.flv", {}), -1) << "no mix in this mode";
     EXPECT_EQ(m_engine->StartRecord(0, "x.avi", {}), -1);
+    const std::string longPath = std::string(1100, 'x') + ".flv";
+    EXPECT_EQ(m_engine->StartRecord(0, longPath.c_str(), {}), -1);
     MuxerStatus status;
     EXPECT_EQ(m_engine->GetMuxerStatus(&status, 12), -1);
 
     EXPECT_EQ(m_receiver.records["early.flv"].ends, std::vector{kRecordEndRefused});
     EXPECT_EQ(m_receiver.records["mix.flv"].ends, std::vector{kRecordEndRefused});
     EXPECT_EQ(m_receiver.records["x.avi"].ends, std::vector{kRecordEndBadContainer});
+    EXPECT_EQ(m_receiver.records[longPath].ends, std::vector{2});
     EXPECT_EQ(m_engine->Stop(), 0);
     EXPECT_EQ(m_engine->Uninit(), 0);
     EXPECT_EQ(m_engine->Start(EngineMode::RecordOnly), -1) << "not initialised";
