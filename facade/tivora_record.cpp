@@ -125,7 +125,7 @@ bool VumoTivoraImpl::StopRecordSingleStream(const char* streamID) {
     return true;
 }
 
-// Waits until the file is closed; the end is reported after the current job.
+// The file closes in its own time; its end is reported after the current job.
 void VumoTivoraImpl::StopRecord(PlayState& play, int reason) {
     if (!play.IsRecorded()) return;
     m_endingRecords.push_back({play.streamID, std::exchange(play.recordPath, {})});

@@ -70,11 +70,14 @@ VumoAVApiImpl::VumoAVApiImpl()
         EngineNotices::RecordEvents{
             .begun =
                 [this](int channel, auto& streamID, auto& path) {
-                    m_records.SetStream(channel, path, streamID);
-                    m_callbacks.OnRecordBegin(streamID.c_str(), path.c_str());
+                    const std::string recorded = m_records.Begin(channel, path, streamID);
+                    m_callbacks.OnRecordBegin(recorded.c_str(), path.c_str());
                 },
-            .ended = [this](int channel, auto& streamID, int reason,
-                            auto& path) { NotifyRecordEnd(channel, streamID, reason, path); },
+            .ended =
+                [this](int channel, auto& streamID, int reason, auto& path) {
+                    WaitForFinishedRecord(channel);
+                    NotifyRecordEnd(channel, streamID, reason, path);
+                },
             .externalStreamID = [this](int channel) { return GetExternalVideoStreamID(channel); },
         });
     SetEngineAccess({.setConfig = [](const char* text) { AVE::GetEngineConfig().SetConfig(text); },
@@ -258,6 +261,7 @@ void VumoAVApiImpl::StopEngine() {
     m_collector.SetTaskStarted(seq, "StopEngine");
     AV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StopEngine] enter");
     m_records.StopAll();
+    m_finishingRecords.clear();
     m_engine.Change("VumoAVApiImpl::StopEngine", [](auto& engine) { return engine.Stop(); });
     m_collector.SetTaskFinished(seq, 0, "");
     m_engineStarted = false;

@@ -9,6 +9,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -80,7 +81,7 @@ public:
     bool PauseRecord();
     bool ResumeRecord();
     // Reports a record's end, once: later notices of the same record find nothing.
-    // An empty path means the channel's newest record, an empty stream ID the one it recorded.
+    // An empty path means the channel's newest record; the stream ID is for one that knows none.
     void NotifyRecordEnd(int engineChannel, const std::string& streamID, int reason,
                          const std::string& path);
     void EnableSingleAndMixRecordMode(bool enable);  // posted
@@ -144,6 +145,7 @@ private:
     void InitModule(unsigned appID, const AppSignature& signature);
     void UninitModule();
     void StartEngineIfNeeded();
+    void WaitForFinishedRecord(int engineChannel);
     void ConnectEngine(EngineNotices* notices);
 
     // service_wiring.cpp
@@ -184,6 +186,7 @@ private:
     bool m_isChanging = false;  // inside the init or uninit job, from where callbacks may come back
     std::atomic<bool> m_engineStarted{false};
     RecordTable m_records;
+    std::set<int> m_finishingRecords;  // engine channels whose record is still closing its files
     int m_muxerOutType = 1;
 };
 

@@ -35,6 +35,7 @@ bool VumoAVApiImpl::StartRecord(const std::string& path, int channel, int muxerS
             EngineOwner::LogMissing("VumoAVApiImpl::StartRecord");
             return NotifyRecordEnd(channel, "", AVE::kRecordEndRefused, path);
         }
+        WaitForFinishedRecord(channel);
         m_engine.Use("VumoAVApiImpl::StartRecord", [&](auto& engine) {
             return engine.StartRecord(channel, path.c_str(),
                                       {.streamTypes = uint8_t(muxerStreamType),
@@ -52,9 +53,18 @@ bool VumoAVApiImpl::StopRecord(int channel, bool isExternal, int reason) {
         if (!m_records.Stop(channel, reason)) return;
         AV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StopRecord] chn:%d", channel);
         m_engine.Use("VumoAVApiImpl::StopRecord",
-                     [&](auto& engine) { return engine.StopRecord(channel); });
+                     [&](auto& engine) { return engine.FinishRecord(channel); });
+        m_finishingRecords.insert(channel);
     });
     return true;
+}
+
+// After the record's end was notified this takes no time. So "mt" never waits for a disk, and many
+// records close their files together.
+void VumoAVApiImpl::WaitForFinishedRecord(int engineChannel) {
+    if (m_finishingRecords.erase(engineChannel) == 0) return;
+    m_engine.Use("VumoAVApiImpl::StopRecord",
+                 [&](auto& engine) { return engine.StopRecord(engineChannel); });
 }
 
 void VumoAVApiImpl::NotifyRecordEnd(int engineChannel, const std::string& streamID, int reason,
@@ -64,8 +74,8 @@ void VumoAVApiImpl::NotifyRecordEnd(int engineChannel, const std::string& stream
     if (reason == 0) reason = ended->reason;
     if (engineChannel >= AVE::GetMaxChannels())
         return m_callbacks.OnExternalRecordEnd(engineChannel, ended->path.c_str(), reason);
-    // The play may have ended before its record.
-    const std::string& stream = streamID.empty() ? ended->streamID : streamID;
+    // By now the channel may play nothing, or something else.
+    const std::string& stream = ended->streamID.empty() ? streamID : ended->streamID;
     m_callbacks.OnRecordEnd(stream.c_str(), ended->path.c_str(), reason);
 }
 

@@ -21,8 +21,9 @@ public:
 
     // False: the channel still records, and nothing changed.
     bool Start(int channel, const std::string& path, const std::string& streamID);
-    // The stream that the record's first frame came from.
-    void SetStream(int channel, const std::string& path, const std::string& streamID);
+    // Its first frame is written. Answers the record's stream: `streamID` if it was started before
+    // its play.
+    std::string Begin(int channel, const std::string& path, const std::string& streamID);
     // False: the channel records nothing.
     bool Stop(int channel, int reason);
     void StopAll();  // the engine ends them itself
@@ -35,6 +36,8 @@ public:
 
 private:
     using Entries = std::list<Entry>;  // oldest first, never empty; only the last one may record
+
+    static Entries::iterator Find(Entries& entries, const std::string& path);
 
     std::map<int, Entries> m_channels;
 };

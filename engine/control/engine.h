@@ -139,7 +139,10 @@ public:
 
     // The container follows the path's extension. A refusal is both answered and notified.
     virtual int StartRecord(int channel, const char* path, const RecordOptions& options) = 0;
+    // Ends a record in its own time. StopRecord() then waits for it; to end many, finish all first.
+    virtual int FinishRecord(int channel) = 0;
     virtual int StopRecord(int channel) = 0;
+    // These two also on any other thread, as long as no Start() or Stop() runs.
     virtual int GetMuxerStatus(MuxerStatus* status, int channel) = 0;
     virtual uint32_t GetMuxerLastSideInfoTime(int channel) = 0;
 

@@ -132,6 +132,7 @@ int CEngineImpl::Stop() {
         LogWithLevel(1, "[WARNING] engine -- not started\n");
         return -1;
     }
+    for (auto& channel : m_channels) channel->FinishRecord();
     m_graph.Stop();
     m_cloudRecorder = false;
     m_channels.clear();
@@ -224,6 +225,12 @@ int CEngineImpl::StartRecord(int channel, const char* path, const RecordOptions&
         return RefuseRecord(channel, path, kRecordEndBadContainer);
     }
     return target->StartRecord(path, *container, options, m_cloudRecorder);
+}
+
+int CEngineImpl::FinishRecord(int channel) {
+    auto* target = Channel(channel);
+    if (target) target->FinishRecord();
+    return target ? 0 : -1;
 }
 
 int CEngineImpl::StopRecord(int channel) {

@@ -32,6 +32,7 @@ public:
     int ActivateVideoPlayStream(int channel, bool active, int layer) override;
     int GetPlayOutStatus(int channel, PlayOutStatus* status) override;
     int StartRecord(int channel, const char* path, const RecordOptions& options) override;
+    int FinishRecord(int channel) override;
     int StopRecord(int channel) override;
     int GetMuxerStatus(MuxerStatus* status, int channel) override;
     uint32_t GetMuxerLastSideInfoTime(int channel) override;

@@ -110,6 +110,11 @@ int CPlayChannel::StartRecord(const char* path, MuxType container, const RecordO
     return 0;
 }
 
+void CPlayChannel::FinishRecord() {
+    m_parser.Stop();
+    m_recorder.Muxer().Finish();
+}
+
 int CPlayChannel::StopRecord() {
     m_parser.Stop();
     return m_recorder.StopRecord();

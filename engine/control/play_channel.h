@@ -25,6 +25,7 @@ public:
 
     int StartRecord(const char* path, MuxType container, const RecordOptions& options,
                     bool metadataFile);
+    void FinishRecord();  // without waiting for it
     int StopRecord();
     MuxerStatus GetMuxerStatus();
     uint32_t GetLastSideInfoTime() { return m_recorder.Muxer().GetLastSideInfoTime(); }

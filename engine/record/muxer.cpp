@@ -107,6 +107,13 @@ int CMuxer::Start(int streams, int muxType, const char* path, int seconds, int s
     return 0;
 }
 
+void CMuxer::Finish() {
+    m_worker.Post([this] {
+        EndRecord(true);
+        return 0;
+    });
+}
+
 int CMuxer::Stop() {
     {
         std::lock_guard lock(m_timerMutex);

@@ -48,6 +48,8 @@ public:
     // fragment. Separate audio: a SeparateAudio. Values out of range become sensible ones; -1
     // only for a path that is too long. Replaces a running record.
     int Start(int streams, int muxType, const char* path, int seconds, int separateAudio);
+    // Ends the record without waiting for it; its thread stays until Stop().
+    void Finish();
     // Returns when the record's files are closed and its end was reported. Not from a sink.
     int Stop();
 

@@ -72,6 +72,20 @@ TEST_F(AvObject, EveryRecordEndsOnceWithItsOwnReason) {
     EXPECT_EQ(app->records.count("ignored.flv"), 0u);
 }
 
+// The file is closed while the channel goes on with another stream.
+TEST_F(AvObject, RecordKeepsItsStream) {
+    StartApplication();
+    PlayStream("a", 0, nullptr);
+    StartRecord("1.flv", 0, 3, 0, false, 0, {});
+    StopRecord(0, false, 0);
+    PlayStream("b", 0, nullptr);
+    ASSERT_TRUE(WaitForPlay("rtmp://127.0.0.1/l/b"));
+    engine->notify.load()->AVE_OnRecordBegin(0, "1.flv");
+    engine->notify.load()->AVE_OnRecordEnd(0, "1.flv", 0);
+    EXPECT_TRUE(WaitForEnd("1.flv"));
+    EXPECT_EQ(app->records["1.flv"].stream, "a");
+}
+
 TEST_F(AvObject, SaysSoWhenThereIsNoEngine) {
     EngineOwner::SetFactory([] { return nullptr; });
     app = std::make_unique<test::AvApplication>();

@@ -42,6 +42,7 @@ public:
     }
 
     std::atomic<IStreamNotify*> notify{nullptr};
+    std::atomic<CRecordDataCallback*> recordData{nullptr};
     std::atomic<int> playAnswer{0};
     std::atomic<double> bytesPerQuery{100000};  // what arrives between two looks
     std::atomic<bool> refusesRecords{false};
@@ -53,7 +54,10 @@ public:
         notify = receiver;
         return 0;
     }
-    int SetRecordDataCallback(CRecordDataCallback*) override { return 0; }
+    int SetRecordDataCallback(CRecordDataCallback* receiver) override {
+        recordData = receiver;
+        return 0;
+    }
     int SetRecordPathCallback(CRecordPathCallback*) override { return 0; }
     int SetMediaSideCallback(MediaSideFunction, void*) override { return 0; }
     void SetCloudRecorderMode(int) override {}
@@ -91,6 +95,7 @@ public:
         notify.load()->AVE_OnRecordEnd(channel, path, AVE::kRecordEndRefused);
         return -1;
     }
+    int FinishRecord(int) override { return 0; }
     int StopRecord(int) override { return 0; }
     int GetMuxerStatus(AVE::MuxerStatus*, int) override { return -1; }
     uint32_t GetMuxerLastSideInfoTime(int) override { return 0; }

@@ -113,4 +113,24 @@ TEST_F(PlayAndRecord, TwoHundredRecordsBackToBack) {
     EXPECT_EQ(app.DecodeErrors(path(kRounds - 1)), "");
 }
 
+TEST_F(PlayAndRecord, TwelveRecordsStopTogether) {
+    std::vector<standin::LiveStream> streams;
+    for (int i = 0; i < 12; ++i)
+        streams.push_back({.alias = "s" + std::to_string(i), .rtmpUrls = {media.RtmpUrl("s")}});
+    app.service.live.SetStreams(streams);
+    const auto path = [&](int i) { return app.dir.File(std::to_string(i) + ".mp4"); };
+    for (int i = 0; i < 12; ++i) {
+        PlayStream(streams[size_t(i)].alias.c_str(), unsigned(i), nullptr);
+        StartRecord(path(i).c_str(), i, kBoth, 0, false, 0, {});
+    }
+    for (int i = 0; i < 12; ++i) EXPECT_TRUE(app.WaitForRecordedMs(i, 1000)) << i;
+    for (int i = 0; i < 12; ++i) StopRecord(i, false, 0);
+    LogoutChannel();
+    for (int i = 0; i < 12; ++i) {
+        EXPECT_TRUE(app.WaitFor([&] { return !app.records[path(i)].ends.empty(); })) << i;
+        EXPECT_EQ(app.records[path(i)].stream, streams[size_t(i)].alias);
+        EXPECT_EQ(app.DecodeErrors(path(i)), "") << i;
+    }
+}
+
 }  // namespace
