@@ -5,6 +5,7 @@
 #include <map>
 
 #include "av/dispatch/url_template.h"
+#include "av/net/log_url.h"
 #include "av/settings/av_context.h"
 #include "av/settings/setting.h"
 #include "base/log.h"
@@ -38,7 +39,8 @@ uint32_t UrlInfo::AddLines(const std::vector<IPInfo>& ipInfos) {
                address.ip.c_str(), address.port.c_str());
         lines.emplace_back(address);
     }
-    SI_LOG(ESYSLOG_NOTICE, "\turl: %s, total line size: %d", url.c_str(), int(lines.size()));
+    SI_LOG(ESYSLOG_NOTICE, "\turl: %s, total line size: %d", LogUrl(url).c_str(),
+           int(lines.size()));
     return uint32_t(lines.size());
 }
 
@@ -63,12 +65,12 @@ void StreamInfo::Reset() {
 void StreamInfo::AddUrls(const std::vector<ServerInfo>& serverInfos, ResourceType resourceType) {
     for (const ServerInfo& server : serverInfos) {
         if (server.protocol == kProtocolHls) {
-            SI_LOG(ESYSLOG_NOTICE, "\tignore url: %s, not support hls", server.url.c_str());
+            SI_LOG(ESYSLOG_NOTICE, "\tignore url: %s, not support hls", LogUrl(server.url).c_str());
             continue;
         }
         if (resourceType == kResourceRtc && server.protocol != kProtocolUdp) {
-            SI_LOG(ESYSLOG_NOTICE, "\tignore url: %s, not support rtc %s", server.url.c_str(),
-                   ProtocolTypeName(server.protocol));
+            SI_LOG(ESYSLOG_NOTICE, "\tignore url: %s, not support rtc %s",
+                   LogUrl(server.url).c_str(), ProtocolTypeName(server.protocol));
             continue;
         }
         UrlInfo url;
@@ -78,8 +80,8 @@ void StreamInfo::AddUrls(const std::vector<ServerInfo>& serverInfos, ResourceTyp
         url.resolveType = server.resolveType;
         url.isUltra = resourceType == kResourceRtc;
         SI_LOG(ESYSLOG_NOTICE, "\tadd url: %s, resourceType: %s, protocol: %s, resolveType: %s",
-               url.url.c_str(), ResourceTypeName(resourceType), ProtocolTypeName(url.protocol),
-               ResolveTypeName(url.resolveType));
+               LogUrl(url.url).c_str(), ResourceTypeName(resourceType),
+               ProtocolTypeName(url.protocol), ResolveTypeName(url.resolveType));
         lstUrlInfo.push_back(std::move(url));
     }
 }
@@ -151,7 +153,7 @@ uint32_t StreamInfo::UpdateLine(const std::string& url, const std::string& type,
     });
     if (found == lstUrlInfo.end()) {
         SI_LOG(ESYSLOG_ERROR, "[StreamInfo::UpdateLine], not find url: %s, lstUrlInfo size: %d",
-               url.c_str(), int(lstUrlInfo.size()));
+               LogUrl(url).c_str(), int(lstUrlInfo.size()));
         return 0;
     }
     std::vector<IPInfo> lines;
@@ -163,12 +165,12 @@ uint32_t StreamInfo::UpdateLine(const std::string& url, const std::string& type,
 void StreamInfo::UpdateHTTPRedirectUrl(const std::string& oldUrl, const std::string& newUrl) {
     SI_LOG(ESYSLOG_NOTICE,
            "[StreamInfo::UpdateHTTPRedirectUrl], current index: %u, old: %s, new: %s",
-           dwNextUrlIndex - 1, oldUrl.c_str(), newUrl.c_str());
+           dwNextUrlIndex - 1, LogUrl(oldUrl).c_str(), LogUrl(newUrl).c_str());
     UrlInfo* url = GetCurrentUrlInfo();
     if (!url || url->url != oldUrl) return;
     url->redirectUrl = newUrl;
-    SI_LOG(ESYSLOG_NOTICE, "[StreamInfo::UpdateHTTPRedirectUrl], old: %s, new: %s", oldUrl.c_str(),
-           newUrl.c_str());
+    SI_LOG(ESYSLOG_NOTICE, "[StreamInfo::UpdateHTTPRedirectUrl], old: %s, new: %s",
+           LogUrl(oldUrl).c_str(), LogUrl(newUrl).c_str());
     // The redirect host may have no address; then no line is current.
     url->dwNextLineIndex = std::min(url->AddLines(resolver(newUrl)), 1u);
 }
@@ -182,7 +184,8 @@ UrlInfo* StreamInfo::MoveToNextUrl() {
         if (dwNextUrlIndex >= lstUrlInfo.size()) return nullptr;
         UrlInfo& url = lstUrlInfo[dwNextUrlIndex++];
         if (url.resolveType == kResolveLocalDns && url.lines.empty()) {
-            SI_LOG(ESYSLOG_NOTICE, "[StreamInfo::MoveToNextUrl], resolve url: %s", url.url.c_str());
+            SI_LOG(ESYSLOG_NOTICE, "[StreamInfo::MoveToNextUrl], resolve url: %s",
+                   LogUrl(url.url).c_str());
             const std::vector<IPInfo> addresses = resolver(url.url);
             if (addresses.empty()) {
                 SI_LOG(ESYSLOG_ERROR, "[StreamInfo::MoveToNextUrl], DNS error, try next");
@@ -190,14 +193,15 @@ UrlInfo* StreamInfo::MoveToNextUrl() {
             }
             url.AddLines(addresses);
         }
-        SI_LOG(ESYSLOG_NOTICE, "[StreamInfo::MoveToNextUrl], get url: %s", url.url.c_str());
+        SI_LOG(ESYSLOG_NOTICE, "[StreamInfo::MoveToNextUrl], get url: %s", LogUrl(url.url).c_str());
         return &url;
     }
 }
 
 bool StreamInfo::MoveToNextLine() {
     const bool isFirstWalk = dwNextUrlIndex == 0;
-    if (UrlInfo* url = GetCurrentUrlInfo(); url && url->isUltra && url->MoveToNextLine()) return true;
+    if (UrlInfo* url = GetCurrentUrlInfo(); url && url->isUltra && url->MoveToNextLine())
+        return true;
 
     // Every URL remembers its own position, so going round takes one line of each in turn. From the
     // middle of the list a second round covers the URLs before the current one.

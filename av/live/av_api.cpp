@@ -6,6 +6,7 @@
 #include "av/live/callback_registration.h"
 #include "av/live/live_log.h"
 #include "av/live/log_files.h"
+#include "av/net/log_url.h"
 #include "av/settings/version.h"
 #include "base/names.h"
 #include "tivora/av.h"
@@ -148,15 +149,14 @@ bool LogoutChannel() {
 }
 
 bool PlayStream(const char* streamID, unsigned int channel, VumoStreamExtraPlayInfo* info) {
-    API_LOG("[PlayStream], stream: %s, channel: %u, extra info: %p",
-            Text(streamID).substr(0, Text(streamID).find('?')).c_str(), channel,
-            static_cast<void*>(info));
+    API_LOG("[PlayStream], stream: %s, channel: %u, extra info: %p", LogUrl(Text(streamID)).c_str(),
+            channel, static_cast<void*>(info));
     auto* impl = Impl(__func__);
     return streamID && impl && impl->PlayStream(streamID, channel, info);
 }
 
 bool StopPlayStream(const char* streamID) {
-    API_LOG("%s, stream: %s", __func__, Text(streamID).substr(0, Text(streamID).find('?')).c_str());
+    API_LOG("%s, stream: %s", __func__, LogUrl(Text(streamID)).c_str());
     auto* impl = Impl(__func__);
     return streamID && impl && impl->StopPlayStream(streamID);
 }

@@ -3,6 +3,7 @@
 #include "av/live/av_api_impl.h"
 #include "av/live/live_log.h"
 #include "av/live/live_show.h"
+#include "av/net/log_url.h"
 #include "av/settings/task_runner.h"
 #include "base/names.h"
 #include "engine/framework/engine_config.h"
@@ -51,7 +52,8 @@ bool VumoAVApiImpl::PlayStream(const std::string& streamID, unsigned channel,
     if (extra) std::swap(taken, *extra);
     RunOnMainTask([this, streamID, channel, taken = std::move(taken)] {
         AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::PlayStream] enter");
-        VerboseLog("playStream, streamID(%s), channelIndex(%d)", streamID.c_str(), int(channel));
+        VerboseLog("playStream, streamID(%s), channelIndex(%d)", LogUrl(streamID).c_str(),
+                   int(channel));
         StartEngineIfNeeded();
         m_liveShow->PlayStream(streamID, channel, taken);
     });
@@ -61,7 +63,7 @@ bool VumoAVApiImpl::PlayStream(const std::string& streamID, unsigned channel,
 bool VumoAVApiImpl::StopPlayStream(const std::string& streamID) {
     RunOnMainTask([this, streamID] {
         AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StopPlayStream] enter");
-        VerboseLog("stopPlayStream, streamID(%s)", streamID.c_str());
+        VerboseLog("stopPlayStream, streamID(%s)", LogUrl(streamID).c_str());
         m_liveShow->StopPlayStream(streamID);
     });
     return true;
