@@ -5,6 +5,7 @@
 #include "av/dispatch/url_template.h"
 #include "av/live/host_lookup.h"
 #include "av/live/live_log.h"
+#include "av/net/log_url.h"
 #include "av/settings/callback_center.h"
 #include "av/settings/task_runner.h"
 #include "base/names.h"
@@ -69,6 +70,13 @@ bool CVumoLiveShow::LoginChannel(const std::string& userID, const std::string& u
     } else {
         AV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::LoginChannel], AudienceLogin failed.");
     }
+    // What waits for a stream list waits for this channel's now.
+    const bool hasWaiting = std::ranges::count(m_prePlayStates, PrePlayState::StartingConnection);
+    if (!m_isLoggedIn)
+        FailWaitingPlays(kStateNotLoginError);
+    else if (hasWaiting && !m_streamMgr.SyncData(true))
+        FailWaitingPlays(kStateFetchStreamError);
+
     const bool result = m_isLoggedIn;  // the callback may log out again
     GetCallbackCenter().OnLoginChannel(userID.c_str(), channelID.c_str(),
                                        result ? 0 : unsigned(-1));
@@ -162,7 +170,7 @@ void CVumoLiveShow::OnSyncDataComplete(uint32_t, const std::string& userID,
     if (!IsCurrentLogin(userID, channelID)) {
         AV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::OnSyncDataComplete], user: %s, chn: %s mismatched!",
                userID.c_str(), channelID.c_str());
-        return;
+        return FailWaitingPlays(kStateFetchStreamError);
     }
     for (size_t i = 0; i < m_playChannels.size(); ++i) {
         if (m_prePlayStates[i] != PrePlayState::StartingConnection) continue;
@@ -179,10 +187,20 @@ void CVumoLiveShow::OnSyncDataComplete(uint32_t, const std::string& userID,
             "Play Stream Error, Check 1)StreamID: %s whether exist. 2)AppID: %u. "
             "3)TestEnvironment: %d",
             streamID.c_str(), GetSetting().GetAppID(), GetSetting().GetUseTestEnv());
-        SetPrePlayState(channel, PrePlayState::Ended);
-        NotifyPlayEvent(streamID, kStateNoStreamError);
-        channel.Reset();
+        FailWaitingPlay(channel, kStateNoStreamError);
     }
+}
+
+void CVumoLiveShow::FailWaitingPlay(PlayChannel& channel, VumoAVAPIState state) {
+    SetPrePlayState(channel, PrePlayState::Ended);
+    NotifyPlayEvent(channel.GetStreamID(), state);
+    channel.Reset();
+}
+
+void CVumoLiveShow::FailWaitingPlays(VumoAVAPIState state) {
+    for (size_t i = 0; i < m_playChannels.size(); ++i)
+        if (m_prePlayStates[i] == PrePlayState::StartingConnection)
+            FailWaitingPlay(*m_playChannels[i], state);
 }
 
 bool CVumoLiveShow::StopPlayStream(const std::string& streamText) {
@@ -238,7 +256,7 @@ void CVumoLiveShow::SetPrePlayState(const PlayChannel& channel, PrePlayState sta
 }
 
 void CVumoLiveShow::NotifyPlayEvent(const std::string& streamID, VumoAVAPIState state) {
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::NotifyPlayEvent] %s, %s", streamID.c_str(),
+    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::NotifyPlayEvent] %s, %s", LogUrl(streamID).c_str(),
            LiveStateName(state));
     GetCallbackCenter().OnPlayStateUpdate(GetSetting().GetUserID().c_str(), m_channelID.c_str(),
                                           state, streamID.c_str());

@@ -46,6 +46,9 @@ private:
     bool PlayStreamInner(const std::string& streamID, PlayChannel& channel,
                          const VumoStreamExtraPlayInfo& extra);
     void StartPlay(PlayChannel& channel, const VumoLiveStream& stream, const std::string& params);
+    // Plays that wait for the stream list.
+    void FailWaitingPlay(PlayChannel& channel, VumoAVAPIState state);
+    void FailWaitingPlays(VumoAVAPIState state);
     void SetPrePlayState(const PlayChannel& channel, PrePlayState state);
     void NotifyPlayEvent(const std::string& streamID, VumoAVAPIState state);
     void ResetChannels();

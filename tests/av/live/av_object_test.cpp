@@ -86,6 +86,16 @@ TEST_F(AvObject, RecordKeepsItsStream) {
     EXPECT_EQ(app->records["1.flv"].stream, "a");
 }
 
+TEST_F(AvObject, NoPlayWaitsForTheListOfAnEarlierLogin) {
+    StartApplication();
+    PlayStream("x", 0, nullptr);
+    LoginChannel("user", "", "another channel", 1);
+    EXPECT_TRUE(app->WaitForState("x", kStateNoStreamError));
+    PlayStream("y", 0, nullptr);
+    LoginChannel("user", "", "", 1);  // fails
+    EXPECT_TRUE(app->WaitForState("y", kStateNotLoginError));
+}
+
 TEST_F(AvObject, SaysSoWhenThereIsNoEngine) {
     EngineOwner::SetFactory([] { return nullptr; });
     app = std::make_unique<test::AvApplication>();
