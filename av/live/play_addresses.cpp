@@ -27,13 +27,10 @@ void PlayChannel::StartRecv() {
     for (const UrlInfo& url : m_info.lstUrlInfo)
         AV_LOG(ESYSLOG_NOTICE, "\tultra src: %s, %s", BoolToString(url.isUltra),
                LogUrl(url.url).c_str());
-    DataCollector& collector = GetDataCollector();
     if (m_info.lstUrlInfo.empty()) {
         AV_LOG(ESYSLOG_ERROR, "[PlayChannel::StartRecv], url count < 1.");
         VerboseLog("Start Receive Stream Error. Contact Vumo Support");
-        NotifyPlayState(kStateNoStreamError);
-        collector.SetTaskFinished(m_info.eventSeq, kStateNoStreamError, "no stream url");
-        return;
+        return FailStart(kStateNoStreamError, "no stream url");
     }
 
     IPInfo line;
@@ -44,28 +41,30 @@ void PlayChannel::StartRecv() {
     }
     AddEvent("StartingEngine", {{"type", line.type}, {"ip", line.ip}, {"url", url}});
     const bool hasUrl = !url.empty();
-    if (hasUrl && StartEnginePlay(line, std::move(url)) == 0) {
+    if (hasUrl && StartLine(line, std::move(url)) == 0) {
         SetPlayState(PlayChannelState::StartingEngine);
         return;
     }
     VerboseLog("Internal Error! Please contact VUMO for help.");
     AV_LOG(ESYSLOG_ERROR, "[PlayChannel::StartRecv], VE StartRecv failed, stream: %s, ip: %s.",
            m_info.streamId.c_str(), line.ip.c_str());
-    const VumoAVAPIState state = hasUrl ? kStateFatalError : kStateNoStreamError;
-    NotifyPlayState(state);
-    collector.SetTaskFinished(m_info.eventSeq, state,
-                              hasUrl ? "engine failed" : "stream not exist");
+    if (hasUrl) return FailStart(kStateFatalError, "engine failed");
+    FailStart(kStateNoStreamError, "stream not exist");
 }
 
-int PlayChannel::StartEnginePlay(const IPInfo& line, std::string url) {
+// The state stays until the play is stopped or replaced.
+void PlayChannel::FailStart(VumoAVAPIState state, const char* message) {
+    NotifyPlayState(state);
+    GetDataCollector().SetTaskFinished(m_info.eventSeq, state, message);
+    if (m_enginePlays) StopEnginePlay("PlayChannel::StartRecv");  // what the channel played before
+}
+
+int PlayChannel::StartLine(const IPInfo& line, std::string url) {
     if (line.type == kUltraLine && !line.port.empty()) url = SetUrlPort(url, line.port);
     m_info.engineUrl = url;
     AV_LOG(ESYSLOG_NOTICE, "[PlayChannel] start recv chn: %d, type: %s, ip: %s, port: %s, url: %s",
            m_index, line.type.c_str(), line.ip.c_str(), line.port.c_str(), LogUrl(url).c_str());
-    return m_engine.Use("PlayChannel::StartRecv", [&](auto& engine) {
-        return engine.StartPlay(url.c_str(), m_index, line.ip.empty() ? nullptr : line.ip.c_str(),
-                                m_info.veSeq, m_info.streamId.c_str());
-    });
+    return StartEnginePlay("PlayChannel::StartRecv", line.ip.empty() ? nullptr : line.ip.c_str());
 }
 
 bool PlayChannel::LaunchDeprecatedDnsQuery() {

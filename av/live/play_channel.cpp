@@ -52,14 +52,12 @@ std::string PlayChannel::GetStreamID() const {
 void PlayChannel::Reset() {
     AV_LOG(ESYSLOG_NOTICE, "[PlayChannel::Reset] chnIdx: %d, play state: %s", m_index,
            Name(m_state));
-    if (IsPlaying()) {
-        StopMonitorPlay();
-        m_engine.Use("PlayChannel::Reset", [&](auto& engine) { return engine.StopPlay(m_index); });
-    }
+    StopMonitorPlay();
+    if (m_enginePlays) StopEnginePlay("PlayChannel::Reset");
     m_info.Reset();
     m_state = PlayChannelState::Ended;
     m_hostLookupRuns = false;
-    m_playOut = {};
+    m_failedStarts = 0;
     m_breakRate.Clear();
     m_channelID.clear();
     PublishStreamID();
@@ -95,28 +93,33 @@ void PlayChannel::PlayStream(const std::vector<ResourceType>& resourceTypes,
         return;
     }
 
-    DataCollector& collector = GetDataCollector();
-    if (IsPlaying()) {
-        AV_LOG(ESYSLOG_WARNING, "[PlayChannel::PlayStream] PLAYING %s CURRENTLY",
-               m_info.streamId.c_str());
-        collector.SetTaskFinished(m_info.eventSeq, 0, "StopByUsingSameChannel");
-    }
+    GiveWay();
     const Setting& setting = GetSetting();
-    collector.SetTaskStarted(eventSeq, "PlayStream",
-                             {{"stream", streamID},
-                              {"hwa", setting.hardwareDecode.Get()},
-                              {"net_type", int(setting.netType.Get())},
-                              {"s_stream_type", StreamTypeName(stream.kind)}});
+    GetDataCollector().SetTaskStarted(eventSeq, "PlayStream",
+                                      {{"stream", streamID},
+                                       {"hwa", setting.hardwareDecode.Get()},
+                                       {"net_type", int(setting.netType.Get())},
+                                       {"s_stream_type", StreamTypeName(stream.kind)}});
     SetPlayStreamInfo(resourceTypes, stream, eventSeq, params, shouldNotifyStart);
     StartRecv();
+}
+
+// Another play takes the channel over. The engine goes on with the old one until it gets the new.
+void PlayChannel::GiveWay() {
+    if (!IsPlaying()) return;
+    AV_LOG(ESYSLOG_WARNING, "[PlayChannel::PlayStream] PLAYING %s CURRENTLY",
+           m_info.streamId.c_str());
+    GetDataCollector().SetTaskFinished(m_info.eventSeq, 0, "StopByUsingSameChannel");
+    StopMonitorPlay();
+    m_state = PlayChannelState::Ended;
+    m_hostLookupRuns = false;
+    m_failedStarts = 0;
 }
 
 void PlayChannel::SetPlayStreamInfo(const std::vector<ResourceType>& resourceTypes,
                                     const VumoLiveStream& stream, uint32_t eventSeq,
                                     const std::string& params, bool shouldNotifyStart) {
     m_info.Reset();
-    m_state = PlayChannelState::Ended;
-    m_hostLookupRuns = false;
     m_info.streamId = stream.streamAlias;
     m_info.eventSeq = eventSeq;
     m_info.veSeq = eventSeq << 16;
@@ -141,9 +144,7 @@ void PlayChannel::InitPlayInfo(const std::string& streamID, const std::string& p
         ESYSLOG_NOTICE,
         "[PlayChannel::InitPlayInfo] chnIdx: %d, switch to stream: %s, old stream: %s, state: %s",
         m_index, streamID.c_str(), m_info.streamId.c_str(), Name(m_state));
-    if (IsPlaying())
-        GetDataCollector().SetTaskFinished(m_info.eventSeq, 0, "StopByUsingSameChannel");
-    m_state = PlayChannelState::Ended;
+    GiveWay();
     m_info.streamId = streamID;
     m_info.params = params;
     PublishStreamID();
@@ -152,6 +153,7 @@ void PlayChannel::InitPlayInfo(const std::string& streamID, const std::string& p
 bool PlayChannel::PlayLocalFile(const std::string& uri) {
     AV_LOG(ESYSLOG_NOTICE, "[PlayChannel::PlayLocalFile] chnIdx: %d, uri: %s", m_index,
            uri.c_str());
+    GiveWay();
     m_info.Reset();
     m_info.streamId = m_info.engineUrl = uri;
     m_info.sourceKind = kStreamLocalFile;
@@ -163,9 +165,21 @@ bool PlayChannel::PlayLocalFile(const std::string& uri) {
         VerboseLog("Fatal error, vumo engine has not been created");
         return false;
     }
-    return m_engine.Use("PlayChannel::PlayLocalFile", [&](auto& engine) {
-        return engine.StartPlay(uri.c_str(), m_index, nullptr, 0, uri.c_str());
-    }) == 0;
+    return StartEnginePlay("PlayChannel::PlayLocalFile", nullptr) == 0;
+}
+
+int PlayChannel::StartEnginePlay(const char* caller, const char* ip) {
+    const int result = m_engine.Use(caller, [&](auto& engine) {
+        return engine.StartPlay(m_info.engineUrl.c_str(), m_index, ip, m_info.veSeq,
+                                m_info.streamId.c_str());
+    });
+    m_enginePlays = result == 0;
+    return result;
+}
+
+void PlayChannel::StopEnginePlay(const char* caller) {
+    m_enginePlays = false;
+    m_engine.Use(caller, [&](auto& engine) { return engine.StopPlay(m_index); });
 }
 
 // --- How it fares ---
@@ -185,9 +199,8 @@ void PlayChannel::SetPlayState(PlayChannelState state) {
             line->failCount = 0;
         }
     } else if (state == PlayChannelState::Started) {
-        m_info.engineFailCount = 0;
+        m_info.engineFailCount = m_failedStarts = 0;
     } else if (state == PlayChannelState::Ended) {
-        StopMonitorPlay();
         GetDataCollector().Upload(GetSetting().GetUserID(), m_channelID);
         Reset();
     }
@@ -221,8 +234,7 @@ void PlayChannel::StopPlayStream(const std::string& reason, bool stopReceive) {
         GetDataCollector().SetTaskFinished(m_info.eventSeq, 0, "");
     }
     if (!stopReceive) return;
-    m_engine.Use("PlayChannel::StopPlayStream",
-                 [&](auto& engine) { return engine.StopPlay(m_index); });
+    StopEnginePlay("PlayChannel::StopPlayStream");
     NotifyPlayState(kStateEnd);
     SetPlayState(PlayChannelState::Ended);
 }
@@ -238,8 +250,7 @@ void PlayChannel::ForceToPlayStop(VumoAVAPIState state) {
 void PlayChannel::EndWithError(VumoAVAPIState state, const char* message) {
     GetDataCollector().SetTaskFinished(m_info.eventSeq, state, message);
     NotifyPlayState(state);
-    m_engine.Use("PlayChannel::ForceToPlayStop",
-                 [&](auto& engine) { return engine.StopPlay(m_index); });
+    StopEnginePlay("PlayChannel::ForceToPlayStop");
     SetPlayState(PlayChannelState::Ended);
 }
 
@@ -258,8 +269,7 @@ void PlayChannel::HandleNetTypeDidChange(int netType) {
     }
     AV_LOG(ESYSLOG_WARNING, "[PlayChannel::HandleNetTypeDidChange] network is down, stop ve recv");
     ++m_info.veSeq;
-    m_engine.Use("PlayChannel::HandleNetTypeDidChange",
-                 [&](auto& engine) { return engine.StopPlay(m_index); });
+    StopEnginePlay("PlayChannel::HandleNetTypeDidChange");
     SetPlayState(PlayChannelState::WaitingNetworkRecover);
     AddEvent("WaitingNetworkRecover");
     NotifyLiveEvent(kPlayTempDisconnected);

@@ -89,6 +89,9 @@ private:
     void SetPlayStreamInfo(const std::vector<ResourceType>& resourceTypes,
                            const VumoLiveStream& stream, uint32_t eventSeq,
                            const std::string& params, bool shouldNotifyStart);
+    void GiveWay();
+    int StartEnginePlay(const char* caller, const char* ip);
+    void StopEnginePlay(const char* caller);
     void SetPlayState(PlayChannelState state);
     void ForceToPlayStop(VumoAVAPIState state);
     void EndWithError(VumoAVAPIState state, const char* message);
@@ -101,7 +104,8 @@ private:
 
     // play_addresses.cpp
     void StartRecv();
-    int StartEnginePlay(const IPInfo& line, std::string url);
+    void FailStart(VumoAVAPIState state, const char* message);
+    int StartLine(const IPInfo& line, std::string url);
     bool LaunchDeprecatedDnsQuery();
     bool LaunchDispatchDnsQuery(bool mayUseCache);
     bool LaunchCdnHttpDnsQuery();
@@ -116,6 +120,7 @@ private:
     bool RetryRecv(bool currentLine);
     void RetryRecvWithDelay(bool currentLine, uint32_t delayMs);
     void RetryAfterDelay(bool currentLine, Moment moment);
+    uint32_t CountLines() const;
     bool HandlePlayDenied(const std::string& detail);
     void HandleDeniedStop(int error);
     bool HandlePlayDenyRedirect(const CVumoJson& detail);
@@ -137,7 +142,9 @@ private:
     PlayStreamInfo m_info;
     PlayChannelState m_state = PlayChannelState::Ended;
     bool m_hostLookupRuns = false;
-    std::string m_channelID;  // of the login
+    bool m_enginePlays = false;   // also after the state forgot it
+    uint32_t m_failedStarts = 0;  // since the last play begin
+    std::string m_channelID;      // of the login
 
     AVE::PlayOutStatus m_playOut;
     BreakRate m_breakRate;

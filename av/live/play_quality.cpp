@@ -30,9 +30,10 @@ double GradeJitter(const AVE::PlayOutStatus& before, const AVE::PlayOutStatus& a
 
 PlayQuality MeasurePlayQuality(const AVE::PlayOutStatus& before, const AVE::PlayOutStatus& after,
                                uint32_t cycleMs, const PlayCalcParams& params) {
-    const double videoFrames = after.videoFrames - before.videoFrames;
-    const double videoBytes = after.videoBytes - before.videoBytes;
-    const double audioBytes = after.audioBytes - before.audioBytes;
+    // A source that has just closed counts nothing any more.
+    const double videoFrames = std::max(after.videoFrames - before.videoFrames, 0.0);
+    const double videoBytes = std::max(after.videoBytes - before.videoBytes, 0.0);
+    const double audioBytes = std::max(after.audioBytes - before.audioBytes, 0.0);
     const int heartbeats = after.heartbeatsSent - before.heartbeatsSent + after.heartbeatsReceived -
                            before.heartbeatsReceived;
     const double grade = GradeJitter(before, after, params);

@@ -18,6 +18,7 @@ constexpr int kPlayTempDisconnected = 5;
 constexpr int kDeniedByServer = 105;
 constexpr uint32_t kBrokenPlayDelayMs = 100;
 constexpr uint32_t kMaxFailedStartDelayMs = 3000;
+constexpr uint32_t kSecondRoundDelayMs = 500;  // every line has failed
 constexpr uint32_t kStreamMissingDelayMs = 500;
 
 enum DenyAction : int { kStopPlay = 1, kTryNextIP = 2, kRedirect = 3, kRedispatch = 4 };
@@ -37,7 +38,7 @@ bool PlayChannel::RetryRecv(bool currentLine) {
         const std::string url = m_info.GetCurrentUrl();
         if (!url.empty() && !line.ip.empty()) {
             ++m_info.veSeq;
-            if (StartEnginePlay(line, url) == 0) {
+            if (StartLine(line, url) == 0) {
                 NotifyLiveEvent(kPlayBeginRetry);
                 AddEvent("RetryStartingEngine", {{"TryNewLine", BoolToString(!currentLine)},
                                                  {"type", line.type},
@@ -51,7 +52,7 @@ bool PlayChannel::RetryRecv(bool currentLine) {
         AV_LOG(ESYSLOG_ERROR, "[PlayChannel::RetryRecv] NO OTHER OPTION %s, ABORT",
                m_info.streamId.c_str());
     }
-    m_engine.Use("PlayChannel::RetryRecv", [&](auto& engine) { return engine.StopPlay(m_index); });
+    StopEnginePlay("PlayChannel::RetryRecv");
     AV_LOG(ESYSLOG_ERROR, "[PlayChannel::RetryRecv], failed.");
     return false;
 }
@@ -120,11 +121,19 @@ void PlayChannel::HandlePlayError(const std::string& url, uint32_t veSeq, int di
         currentLine = line && line->hasBeenViable;
     } else {
         if (m_info.bHasNotifyStarted) ++m_info.engineFailCount;
-        delayMs = std::min(m_info.engineFailCount * 1000, kMaxFailedStartDelayMs);
+        const uint32_t least = ++m_failedStarts <= CountLines() ? 0 : kSecondRoundDelayMs;
+        delayMs = std::clamp(m_info.engineFailCount * 1000, least, kMaxFailedStartDelayMs);
     }
     if (!GetSetting().IsNetworkConnected()) currentLine = true;
     NotifyLiveEvent(kPlayTempDisconnected);
     RetryRecvWithDelay(currentLine, delayMs);
+}
+
+// As far as they are known: a host that wasn't needed yet counts for one.
+uint32_t PlayChannel::CountLines() const {
+    size_t count = 0;
+    for (const UrlInfo& url : m_info.lstUrlInfo) count += std::max<size_t>(url.lines.size(), 1);
+    return uint32_t(count);
 }
 
 // --- Turned away ---
@@ -177,7 +186,7 @@ bool PlayChannel::Redispatch() {
            "[PlayChannel::HandlePlayDenied], chnIdx: %d, launch play dispatch again", m_index);
     if (!LaunchDispatchDnsQuery(false)) return false;
     ++m_info.veSeq;
-    m_engine.Use("PlayChannel::Redispatch", [&](auto& engine) { return engine.StopPlay(m_index); });
+    StopEnginePlay("PlayChannel::Redispatch");
     StopMonitorPlay();
     SetPlayState(PlayChannelState::WaitingDnsQuery);
     return true;

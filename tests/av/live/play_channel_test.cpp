@@ -67,9 +67,9 @@ protected:
         }
     }
 
-    std::function<void()> Play(std::vector<std::string> urls) {
-        return [this, urls] {
-            VumoLiveStream stream{.streamAlias = "stream"};
+    std::function<void()> Play(std::vector<std::string> urls, const char* name = "stream") {
+        return [this, urls, name] {
+            VumoLiveStream stream{.streamAlias = name};
             for (const std::string& url : urls)
                 stream.cdnServers.push_back(
                     {"", "rtmp://127.0.0.1/live/" + url, kResolveLocalDns, kProtocolRtmp});
@@ -165,6 +165,35 @@ TEST_F(PlayChannelTest, ComesBackToALineThatHasPlayed) {
         {"not even a begin", Cycle(0, 6), State::StartingEngine, "play b; ",
          "Play_TempDisconnected; Play_BeginRetry; "},
     });
+}
+
+TEST_F(PlayChannelTest, LeavesNoPlayBehindWhenAnotherTakesItsPlace) {
+    Run({
+        {"play", Play({"a"}), State::StartingEngine, "play a; "},
+        {"another, which has no address", Play({}, "other"), State::WaitingDnsQuery, "stop; ",
+         "NO_STREAM_ERROR; "},
+        {"play", Play({"a"}), State::StartingEngine, "play a; "},
+        {"another, whose address is asked for", [&] { channel->InitPlayInfo("b", ""); },
+         State::Ended},
+        {"there is none", [&] { channel->Reset(); }, State::Ended, "stop; "},
+    });
+}
+
+TEST_F(PlayChannelTest, DoesNotHammerAServerThatRefuses) {
+    av.setting.playLoopRetry.Set(true);
+    OnMain(Play({"a", "b"}));
+    int plays = 0;
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(1200);
+    while (std::chrono::steady_clock::now() < end) {
+        OnMain([&] {
+            if (engine->TakeCalls().empty()) return;
+            ++plays;
+            Fail(1)();
+        });
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+    EXPECT_GE(plays, 4) << "each address at once, then again";
+    EXPECT_LE(plays, 6);
 }
 
 TEST_F(PlayChannelTest, WaitsForTheNetwork) {

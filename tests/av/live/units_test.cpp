@@ -26,9 +26,10 @@ TEST(PlayQuality, GradesLatenessAndSilence) {
         int heartbeats;
         int quality;
     } cases[] = {
-        {"in time", 0, 5000, 0, 0},       {"a little late", 7, 5000, 0, 1},
-        {"late", 11, 5000, 0, 3},         {"no figures", -1, 5000, 0, 3},
-        {"nothing at all", -1, 99, 0, 4}, {"only heartbeats", -1, 0, 1, 3},
+        {"in time", 0, 5000, 0, 0},         {"a little late", 7, 5000, 0, 1},
+        {"late", 11, 5000, 0, 3},           {"no figures", -1, 5000, 0, 3},
+        {"nothing at all", -1, 99, 0, 4},   {"only heartbeats", -1, 0, 1, 3},
+        {"source closed", -1, -5000, 0, 4},
     };
     for (const auto& c : cases) {
         AVE::PlayOutStatus before, after;
@@ -41,7 +42,7 @@ TEST(PlayQuality, GradesLatenessAndSilence) {
         const PlayQuality quality = MeasurePlayQuality(before, after, 2000, {});
         EXPECT_EQ(quality.quality, c.quality) << c.what;
         EXPECT_EQ(quality.fps, 25) << c.what;
-        EXPECT_EQ(quality.videoKbps, c.bytes * 8 / 2000) << c.what;
+        EXPECT_EQ(quality.videoKbps, std::max(c.bytes, 0.0) * 8 / 2000) << c.what;
     }
 }
 
