@@ -21,6 +21,18 @@ namespace {
 constexpr char kTag[] = "Impl";
 std::atomic<VumoAVApiImpl*> g_impl{nullptr};
 
+// "mt" of an object that was destroyed inside a callback and ends once that has returned.
+std::atomic<const CVUMOTaskBase*> g_endingTask{nullptr};
+
+// False: not possible, since that callback called us.
+bool WaitForEndingObject() {
+    while (const CVUMOTaskBase* task = g_endingTask) {
+        if (task == vumotask_get_current() || MediaThreadScope::IsActive()) return false;
+        g_endingTask.wait(task);
+    }
+    return true;
+}
+
 }  // namespace
 
 VumoAVApiImpl* GetAVApiImpl() {
@@ -28,20 +40,34 @@ VumoAVApiImpl* GetAVApiImpl() {
 }
 
 void CreateAVApiImpl() {
+    if (!WaitForEndingObject()) {
+        AV_LOG(ESYSLOG_ERROR, "[CreateAVApiImpl] refused in the callback that destroyed the last");
+        return;
+    }
     if (!g_impl) g_impl = new VumoAVApiImpl;
 }
 
 void DestroyAVApiImpl() {
     VumoAVApiImpl* impl = g_impl.exchange(nullptr);
-    if (!impl) return;
-    if (!IsOnTask(impl->GetMainTask())) {
+    if (!impl) {
+        WaitForEndingObject();
+        return;
+    }
+    if (!IsOnTask(impl->GetMainTask()) && !MediaThreadScope::IsActive()) {
         delete impl;
         return;
     }
     // A callback is on this thread's stack, with the object's parts below it.
+    g_endingTask = impl->GetMainTask();
     impl->UninitSDK();
     BASE::CVumoQueueRunner::PostTask(
-        static_cast<CRefCount*>(nullptr), [impl] { delete impl; }, impl->GetMainTask());
+        static_cast<CRefCount*>(nullptr),
+        [impl] {
+            delete impl;
+            g_endingTask = nullptr;
+            g_endingTask.notify_all();
+        },
+        impl->GetMainTask());
 }
 
 // --- The object ---
@@ -94,7 +120,8 @@ VumoAVApiImpl::VumoAVApiImpl()
 // Threads end before what they use, and the engine before the receivers of its notifications.
 VumoAVApiImpl::~VumoAVApiImpl() {
     AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::~VumoAVApiImp] enter");
-    if (m_inited) RunOnMainTaskAndWait([this] { DoUninitSDK(); });
+    // Also when it isn't initialised yet: that may be queued.
+    if (m_mt->IsRunning()) RunOnMainTaskAndWait([this] { DoUninitSDK(); });
     m_scope->Clear();  // what is still queued for this object is dropped
     // Both threads may be starting a request: they end before the centre does.
     m_mt->Stop();

@@ -112,7 +112,7 @@ public:
         return {std::istreambuf_iterator<char>(in), {}};
     }
 
-    // Runs inside the next callback of each kind: "play", "quality", "record end", "logout".
+    // Runs inside the next callback of that kind, as Change() names them.
     void InNext(const std::string& callback, std::function<void()> action) {
         std::lock_guard lock(m_mutex);
         m_actions[callback] = std::move(action);
@@ -125,7 +125,8 @@ public:
     std::vector<int> initResults;
     bool loggedIn = false;
     int logouts = 0;
-    int calls = 0;  // of any kind
+    int calls = 0;      // of any kind
+    int reactions = 0;  // actions of InNext() that have returned
     std::vector<PlayState> states;
     std::vector<int> events;
     std::map<std::string, std::vector<VUMO::AV::PlayQuality>> qualities;
@@ -142,6 +143,9 @@ private:
             reaction.swap(m_actions[callback]);
         }
         if (reaction) reaction();
+        // The last touch of this object, which may be gone once the test has seen it.
+        std::lock_guard lock(m_mutex);
+        if (reaction) ++reactions;
         m_changed.notify_all();
     }
 
@@ -172,6 +176,9 @@ private:
             records[path].ends.push_back(reason);
             records[path].stream = stream;
         });
+    }
+    void OnRecordData(const char*, const void*, unsigned) override {
+        Change("record data", [] {});
     }
     void OnOrbexEvent(int event, VUMO::AV::EventInfo*) override {
         Change("event", [&] { events.push_back(event); });

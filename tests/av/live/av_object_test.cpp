@@ -167,7 +167,7 @@ TEST_F(AvObject, CallbacksMayEndEverything) {
         {"uninitialise", [] { UninitSDK(); }, true},
         {"destroy", [] { DestroyAVApiImpl(); }, true},
     };
-    for (const char* callback : {"play", "quality", "record end", "login"}) {
+    for (const char* callback : {"play", "quality", "record end", "login", "record data"}) {
         for (const auto& action : actions) {
             SCOPED_TRACE(std::string(action.what) + " in " + callback);
             StartApplication();
@@ -175,16 +175,16 @@ TEST_F(AvObject, CallbacksMayEndEverything) {
             PlayStream("a", 0, nullptr);
             StartRecord("1.flv", 0, 3, 0, false, 0, {});
             PauseRecord();
-            std::atomic<bool> returned{false};
-            app->InNext(callback, [&] {
-                action.action();
-                returned = true;
-            });
+            app->InNext(callback, action.action);
             if (callback == std::string("record end"))
                 engine->notify.load()->AVE_OnRecordEnd(0, "1.flv", 0);
             if (callback == std::string("login")) LoginChannel("user", "", "channel", 1);
-            EXPECT_TRUE(app->WaitFor([&] { return returned.load(); }));
+            // As the muxer's thread, for which "mt" may wait.
+            if (callback == std::string("record data"))
+                engine->recordData.load()->OnRecordData(0, "", 0);
+            EXPECT_TRUE(app->WaitFor([&] { return app->reactions == 1; }));
             if (action.isTornDown) {
+                if (!PauseRecord()) DestroyAVApiImpl();  // until it has ended
                 const int calls = app->calls;
                 std::this_thread::sleep_for(30ms);
                 EXPECT_EQ(app->calls, calls);

@@ -130,6 +130,18 @@ TEST(StreamRecords, OrderUrlsAndProveThem) {
     EXPECT_STREQ(ServiceErrorName(0), "Unknown Error");
 }
 
+// The initialisation may still be queued, or run just now.
+TEST(ExportedFunctions, EndWhatHasHardlyBegun) {
+    unsigned char sign[1] = {};
+    for (int i = 0; i < 10; ++i) {
+        CreateAVApiImpl();
+        SetConfig("init_domain_name=127.0.0.1:1");
+        InitSDK(107, sign, 1);
+        std::this_thread::sleep_for(std::chrono::milliseconds(i));
+        DestroyAVApiImpl();
+    }
+}
+
 TEST(ExportedFunctions, CheckTheirArguments) {
     EXPECT_FALSE(SetCallback(nullptr)) << "before the layer exists";
     EXPECT_FALSE(PlayStream("s", 0, nullptr));
