@@ -19,10 +19,12 @@ CVUMOTaskBase::~CVUMOTaskBase() {
 }
 
 int CVUMOTaskBase::Release() {
+    // The last reference is kept until the thread has ended: jobs that still run take and release
+    // references too, and must not find themselves last.
     std::atomic_ref refs(m_refs);
-    if (refs.fetch_sub(1) != 1) return 0;
-    // The jobs that still run take and release references too. This one keeps them from being last.
-    refs = 1;
+    for (int count = refs; count > 1;) {
+        if (refs.compare_exchange_weak(count, count - 1)) return 0;
+    }
     if (IsCurrent()) {
         // The loop that called us needs the object until it ends; the thread deletes it then.
         m_abandoned = true;

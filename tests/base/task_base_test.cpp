@@ -155,3 +155,18 @@ TEST(TaskThread, LastReferenceEndsTheThread) {
     EXPECT_EQ(gone->Wait(5000), 0);
     EXPECT_EQ(runs, 2);
 }
+
+TEST(TaskThread, LastReferenceGoesWhileAJobTakesOthers) {
+    for (int round = 0; round < 300; ++round) {
+        auto task = MakeRef<CVUMOTaskIO>("busy", 1, 1);
+        std::atomic<bool> busy{false};
+        task->PushTask({nullptr, [&busy] {
+                            busy = true;
+                            for (int i = 0; i < 2000; ++i) CRefPtr self(vumotask_get_current());
+                            return 0u;
+                        }});
+        task->Start();
+        while (!busy) std::this_thread::yield();
+        task.reset();
+    }
+}
