@@ -156,7 +156,9 @@ bool vumofolder_create(const char* path) {
     const size_t separator = lastOfName == whole.npos ? 0 : whole.find_last_of("/\\", lastOfName);
     if (separator != whole.npos && separator != 0) {
         const std::string parent(whole.substr(0, separator));
-        if (!vumofolder_exists(parent.c_str()) && !vumofolder_create(parent.c_str())) {
+        // Asked again at the end: another process may have created it meanwhile.
+        if (!vumofolder_exists(parent.c_str()) && !vumofolder_create(parent.c_str()) &&
+            !vumofolder_exists(parent.c_str())) {
             vumolog_print_inner(ESYSLOG_WARNING, kTag, __LINE__, "failed to create path [%s]!",
                                 parent.c_str());
             return false;

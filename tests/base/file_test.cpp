@@ -3,12 +3,15 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <atomic>
 #include <csignal>
 #include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
 #include <string>
+#include <thread>
+#include <vector>
 
 using vumo::io::CFile;
 namespace fs = std::filesystem;
@@ -125,6 +128,22 @@ TEST_F(File, CreatesFoldersWithTheirParents) {
     EXPECT_TRUE(vumofolder_exists(Path("here/there").c_str()));
     EXPECT_TRUE(vumofile_rename(Path("here").c_str(), Path("gone").c_str()));
     EXPECT_FALSE(vumofolder_exists(Path("here").c_str()));
+}
+
+TEST_F(File, SeveralMayCreateTheSameParentAtOnce) {
+    for (int round = 0; round < 50; ++round) {
+        std::atomic<int> waiting{4};
+        std::atomic<int> created{0};
+        std::vector<std::jthread> creators;
+        for (int i = 0; i < 4; ++i) {
+            creators.emplace_back([&, path = Path(("p" + std::to_string(round)).c_str()), i] {
+                for (--waiting; waiting;) std::this_thread::yield();
+                created += vumofolder_create((path + "/a/b/" + std::to_string(i)).c_str());
+            });
+        }
+        creators.clear();
+        EXPECT_EQ(created, 4);
+    }
 }
 
 TEST_F(File, TellsAboutTheSystem) {
