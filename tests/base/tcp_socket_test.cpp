@@ -72,7 +72,8 @@ protected:
         vumoevent_reset(m_client->step.Handle());
     }
     std::string Log() {
-        vumo_sleep_ms(5);
+        // Between two jobs the thread serves what is ready.
+        for (int i = 0; i < 3; ++i) m_thread.Run([] {});
         std::string log;
         m_thread.Run([&] { log.swap(m_client->log); });
         return log;
@@ -91,9 +92,10 @@ TEST_F(TcpSocket, CarriesAConversation) {
 
     m_thread.Run([this] { EXPECT_EQ(m_client->socket->Send("ping", 4), 4); });
     EXPECT_EQ(m_peer.Receive(4), "ping");
+    EXPECT_EQ(Log(), "writable ");
     m_peer.Send("pong");
     NextStep();
-    EXPECT_EQ(Log(), "writable pong ");
+    EXPECT_EQ(Log(), "pong ");
 
     m_thread.Run([this] { EXPECT_EQ(m_client->socket->Send("", 0), -1); });
     EXPECT_EQ(Log(), "writable ") << "once, also for nothing";
