@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <random>
 
 #include "engine/record/muxer.h"
 #include "engine/record/test_record.h"
@@ -184,6 +185,31 @@ TEST(MuxerFault, SlowDiskEndsTheRecordInsteadOfFillingMemory) {
     EXPECT_TRUE(record.WaitFor(RecordEvent::WriteFailed));
     record.muxer.Stop();
     EXPECT_EQ(record.Events().size(), 3u);
+}
+
+// Frames damaged on their way: cut short, or with wrong bytes where lengths and headers stand.
+TEST(MuxerFault, DamagedFramesEndNothing) {
+    std::mt19937 random(1);
+    for (const auto& [video, type] :
+         {std::pair("libx264", MuxType::Mp4), std::pair("libx264", MuxType::MpegTs),
+          std::pair("libx265", MuxType::Mp4), std::pair("libx265", MuxType::MpegTs),
+          std::pair("libvpx", MuxType::Matroska)}) {
+        const TempDir dir;
+        TestRecord record;
+        record.Record({}, type, dir.File("a"));
+        for (int round = 0; round < 20; ++round) {
+            Clip clip = EncodeClip({.video = video}).MovedBy(round * 4 * kSecond);
+            for (Clip::Frame& f : clip.frames) {
+                if (random() % 4 == 0) f.data.resize(random() % (f.data.size() + 1));
+                for (int i = random() % 4; i > 0 && !f.data.empty(); --i)
+                    f.data[random() % std::min<size_t>(f.data.size(), 120)] = uint8_t(random());
+            }
+            record.Announce(clip);
+            record.Push(clip);
+        }
+        record.muxer.Stop();
+        EXPECT_EQ(record.Events().back(), RecordEvent::Ended);
+    }
 }
 
 TEST(MuxerFault, RefusalsEndWithTheirReason) {
