@@ -121,19 +121,17 @@ int CRecorder::OnVideo(MediaFrame& frame) {
     return m_muxer.PushVideoFrame(m_sideInfo.InsertIntoFrame(frame, h265));
 }
 
-// Frames that go back in time follow the last one instead, at the pace of their own time line.
+// Steps back are evened out here; a stream that begins anew is left to the muxer, who knows the
+// clock.
 void CRecorder::KeepRising(MediaFrame& frame) {
     const int64_t in = frame.dts;
-    if (m_hadVideo && in < m_lastVideoTs) {
-        const int64_t pace = in - m_lastVideoIn;
-        frame.dts = m_lastVideoTs + (pace > 0 && pace < kSecond ? pace : kMs);
+    if (m_hadVideo && in < m_lastVideoTs && m_lastVideoTs - in < kSecond) {
+        frame.dts = m_lastVideoTs + kMs;
         if (frame.pts != 0) frame.pts += frame.dts - in;
-        // A source that restarted needs this for every frame from now on.
         if (m_movedFrames++ % kLogMovedEvery == 0)
             Log("[Info] CRecorder -- modify video ts: %lld->%lld\n", static_cast<long long>(in),
                 static_cast<long long>(frame.dts));
     }
-    m_lastVideoIn = in;
     m_lastVideoTs = frame.dts;
 }
 

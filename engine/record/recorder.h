@@ -78,7 +78,6 @@ private:
     bool m_hadVideo = false;       // since the last stop
     bool m_videoAbsent = false;
     uint32_t m_lastVideoMs = 0;  // or of the last stop
-    int64_t m_lastVideoIn = 0;
     int64_t m_lastVideoTs = 0;
     uint32_t m_inserted = 0;
     uint32_t m_sentAlone = 0;

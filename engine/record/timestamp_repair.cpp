@@ -1,5 +1,8 @@
 #include "engine/record/timestamp_repair.h"
 
+#include <algorithm>
+#include <cstdlib>
+
 #include "engine/framework/log.h"
 
 namespace AVE {
@@ -20,9 +23,9 @@ using LL = long long;
 void CTimestampRepair::Enter(const RecordClock& clock) {
     if (m_record == clock.record) return;
     m_record = clock.record;
-    m_hasPrevious = false;
+    m_hasPrevious = m_leads = false;
+    m_shift = m_pace = 0;
     m_repairs = 0;
-    m_pace = 0;
 }
 
 int64_t CTimestampRepair::Keep(int64_t in, int64_t out, int64_t nowMs) {
@@ -37,24 +40,39 @@ int64_t CTimestampRepair::Keep(int64_t in, int64_t out, int64_t nowMs) {
 int64_t CTimestampRepair::AfterPrevious(int64_t ts, bool mayRepeat, int64_t usualStep,
                                         int64_t nowMs) {
     const int64_t elapsedMs = nowMs - m_lastMs;
-    const bool back = ts < m_lastOut || (ts == m_lastOut && !mayRepeat);
-    if (!back && (ts - m_lastOut) / kMs <= kSlackMs + elapsedMs) return ts;
-    // A source that restarted needs this for every frame from now on.
+    const int64_t expected = m_lastOut + elapsedMs * kMs;
+    // A stream that jumped is followed on its new time line, until it returns to the old one.
+    if (std::abs(ts - expected) < std::abs(ts + m_shift - expected)) m_shift = 0;
+    const int64_t moved = ts + m_shift;
+    const int64_t step = moved - m_lastOut;
+
+    const bool jumps = step <= -kSecond || step / kMs > kSlackMs + elapsedMs;
+    const bool goesBack = step < 0 || (step == 0 && !mayRepeat);
+    if (m_leads && !jumps) {
+        // The lead over the stream melts away. What comes out of order doesn't add to it.
+        const int64_t advance = std::max<int64_t>(moved - m_newest, 0);
+        const int64_t shortStep = std::max(advance - advance / 8, kMs);
+        m_newest = std::max(m_newest, moved);
+        m_leads = step < shortStep;
+        return m_leads ? m_lastOut + shortStep : moved;
+    }
+    if (!jumps && !goesBack) return moved;
+
     if (m_repairs++ % kLogEvery == 0)
         Log("[Warning] Muxer -- %d %s prev ts %lld, now %lld, interval %d\n", m_instance, m_medium,
             LL{m_lastOut}, LL{ts}, int(elapsedMs));
-
-    // The new time line keeps its own pace where it has one. At its first frame the clock tells how
-    // much time has passed, unless frames come in a burst.
-    const int64_t pace = ts - m_lastIn;
-    if (pace >= kMs && pace < kSecond) return m_lastOut + pace;
-    return m_lastOut + (elapsedMs * kMs < usualStep / 2 ? usualStep : elapsedMs * kMs);
+    // The clock tells how much time has passed, unless frames come in a burst.
+    const int64_t out = elapsedMs * kMs < usualStep / 2 ? m_lastOut + usualStep : expected;
+    m_leads = !jumps;
+    m_newest = moved;
+    if (jumps) m_shift = out - ts;
+    return out;
 }
 
 int64_t CVideoTimeRepair::Repair(int64_t ts, bool sideInfoOnly, double audioFrameMs,
                                  const RecordClock& clock, int64_t nowMs) {
-    Enter(clock);
     const bool begun = clock.firstTs != RecordClock::kUnset;
+    Enter(clock);
     int64_t out = ts;
     if (clock.waitsForVideo && (begun || clock.heldAudio > 0)) {
         out = AgainstBegin(ts, audioFrameMs, clock, nowMs);
