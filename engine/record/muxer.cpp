@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "engine/codec/aac_config.h"
 #include "engine/framework/log.h"
@@ -24,18 +25,8 @@ bool IsRecordable(const MediaFormat& audio) {
 
 }  // namespace
 
-CMuxer::CMuxer() {
-    SetInstance(m_instance);
-}
-
 CMuxer::~CMuxer() {
     Stop();
-}
-
-void CMuxer::SetInstance(int instance) {
-    m_instance = instance;
-    m_videoRepair = std::make_unique<CVideoTimeRepair>(instance);
-    m_audioRepair = std::make_unique<CAudioTimeRepair>(instance);
 }
 
 void CMuxer::SetOutType(int type) {
@@ -100,10 +91,19 @@ int CMuxer::Start(int streams, int muxType, const char* path, int seconds, int s
         m_timerAllowed = m_fillSilence && m_instance != -1;
     }
     m_worker.Start("muxer_thread");
-    m_worker.Post([this, settings] {
-        BeginRecord(settings);
-        return 0;
-    });
+    const auto session = std::make_shared<Session>(std::move(settings));
+    {
+        // Frames that find the new session come behind its begin.
+        std::lock_guard lock(m_currentMutex);
+        const bool posted = m_worker.Post([this, session] {
+            BeginRecord(session);
+            return 0;
+        });
+        m_current = posted ? session : nullptr;
+        if (posted) return 0;
+    }
+    LogError("[ERROR] Muxer -- %d can't start its thread\n", m_instance);
+    Report(RecordEvent::OpenFailed, session->settings.path);
     return 0;
 }
 
@@ -129,52 +129,56 @@ int CMuxer::Stop() {
     return 0;
 }
 
-void CMuxer::BeginRecord(const RecordSettings& settings) {
+CMuxer::SessionPtr CMuxer::Current() const {
+    std::lock_guard lock(m_currentMutex);
+    return m_current;
+}
+
+CMuxer::SessionPtr CMuxer::Taking(uint8_t stream) const {
+    SessionPtr session = Current();
+    const bool takes = session && session->takesFrames && session->settings.streams & stream;
+    return takes ? session : nullptr;
+}
+
+void CMuxer::Forget(const SessionPtr& session) {
+    std::lock_guard lock(m_currentMutex);
+    if (m_current == session) m_current = nullptr;
+}
+
+void CMuxer::BeginRecord(const SessionPtr& session) {
     EndRecord(false);
-    auto record = std::make_unique<CRecord>(
-        settings, CRecord::Shared{m_sinks, m_formats, m_clock, m_counters, m_avc});
-    m_counters.bytes = 0;
-    m_counters.timeMs = 0;
-    m_counters.lastAudioWallMs = 0;
-    m_sideInfoMs = 0;
-    m_overrun = false;
-    m_record = std::move(record);
-    if (!m_record->Open()) {
+    m_running = session;
+    const RecordSettings& settings = session->settings;
+    session->record = std::make_unique<CRecord>(
+        settings, CRecord::Shared{m_sinks, m_formats, session->clock, session->counters, m_avc});
+    if (!session->record->Open()) {
         EndRecord(true);
         return;
-    }
-    {
-        std::lock_guard lock(m_pathMutex);
-        m_path = settings.path;
     }
     Log("[Info] Muxer -- %d InnerStartMuxer, Stream:%d type:%d afmt:%d mp4Fragment:%d\n",
         m_instance, settings.streams, int(settings.type), int(settings.separateAudio),
         settings.seconds);
     Report(RecordEvent::Accepted, settings.path);
-    m_streams = settings.streams;
 }
 
 void CMuxer::EndRecord(bool report) {
-    if (!m_record) return;
-    m_streams = 0;
+    const SessionPtr session = std::exchange(m_running, nullptr);
+    if (!session) return;
+    session->takesFrames = false;
     Log("[Info] Muxer -- %d DoStopMuxer.\n", m_instance);
-    m_record->Close();
-    RecordEvent end = m_record->Failure().value_or(RecordEvent::Ended);
-    if (m_overrun && end == RecordEvent::Ended) end = RecordEvent::WriteFailed;
-    const std::string path = m_record->Path();
-    m_record.reset();
-    m_clock.Restart();
-    {
-        std::lock_guard lock(m_pathMutex);
-        m_path.clear();
-    }
-    if (report) Report(end, path);
+    session->record->Close();
+    RecordEvent end = session->record->Failure().value_or(RecordEvent::Ended);
+    if (session->overrun && end == RecordEvent::Ended) end = RecordEvent::WriteFailed;
+    session->record.reset();
+    Forget(session);
+    if (report) Report(end, session->settings.path);
 }
 
-void CMuxer::Run(const std::function<void(CRecord&)>& job) {
-    if (!m_record) return;
-    job(*m_record);
-    if (m_overrun || m_record->Failure()) EndRecord(true);
+// A frame goes into the record that took it, or nowhere.
+void CMuxer::Run(const SessionPtr& session, const std::function<void(CRecord&)>& job) {
+    if (!session->record) return;
+    job(*session->record);
+    if (session->overrun || session->record->Failure()) EndRecord(true);
 }
 
 void CMuxer::Report(RecordEvent event, const std::string& path) const {
@@ -204,24 +208,25 @@ int CMuxer::OnAudioFormat(const MediaFormat& format) {
     return 0;
 }
 
-bool CMuxer::HasRoom() {
+bool CMuxer::HasRoom(Session& session) {
     if (m_queuedBytes <= kMaxQueuedBytes) return true;
-    if (!m_overrun.exchange(true))
+    if (!session.overrun.exchange(true))
         LogError("[ERROR] Muxer -- %d max buffer memory reached because of low IO speed\n",
                  m_instance);
     return false;
 }
 
 int CMuxer::PushVideoFrame(const MediaFrame& frame) {
-    if (!(m_streams & kStreamVideo) || frame.planes[0].length <= 0 || !HasRoom()) return 0;
+    const SessionPtr session = Taking(kStreamVideo);
+    if (!session || frame.planes[0].length <= 0 || !HasRoom(*session)) return 0;
 
     const bool sideInfo = frame.flags & kFrameSideInfo;
-    const int64_t ts =
-        m_videoRepair->Repair(frame.dts, sideInfo, m_audioFrameMs, m_clock, MonotonicMs());
+    const int64_t ts = session->videoRepair.Repair(frame.dts, sideInfo, m_audioFrameMs,
+                                                   session->clock, MonotonicMs());
     if (sideInfo) {
-        const int64_t begin = m_clock.firstTs;
+        const int64_t begin = session->clock.firstTs;
         if (begin != RecordClock::kUnset)
-            m_sideInfoMs = uint32_t(std::max<int64_t>(ts - begin, 0) / 10000);
+            session->sideInfoMs = uint32_t(std::max<int64_t>(ts - begin, 0) / 10000);
     }
 
     CDataBufferPool& pool = frame.flags & kFrameKey ? m_keyFrames : m_videoFrames;
@@ -230,22 +235,23 @@ int CMuxer::PushVideoFrame(const MediaFrame& frame) {
     m_newVideoFormat = false;
     copy->dts = ts;
     if (copy->pts != 0) copy->pts += ts - frame.dts;
-    Post(copy, &CRecord::WriteVideo);
+    Post(session, copy, &CRecord::WriteVideo);
     return 0;
 }
 
 int CMuxer::PushAudioFrame(const MediaFrame& frame) {
-    if (!(m_streams & kStreamAudio) || !IsRecordable(m_audioFormat) ||
-        frame.planes[0].length <= 0 || !HasRoom())
+    const SessionPtr session = Taking(kStreamAudio);
+    if (!session || !IsRecordable(m_audioFormat) || frame.planes[0].length <= 0 ||
+        !HasRoom(*session))
         return 0;
 
     const auto copy = Copy(m_audioFrames, frame, m_audioFormat, m_newAudioFormat);
     if (!copy) return 0;
     m_newAudioFormat = false;
     copy->dts = copy->pts =
-        m_audioRepair->Repair(frame.dts, m_audioFrameMs, m_clock, MonotonicMs());
-    if (!m_clock.audioStarted) StartSilenceTimer(m_audioFrameMs);
-    Post(copy, &CRecord::WriteAudio);
+        session->audioRepair.Repair(frame.dts, m_audioFrameMs, session->clock, MonotonicMs());
+    if (!session->clock.audioStarted) StartSilenceTimer(m_audioFrameMs);
+    Post(session, copy, &CRecord::WriteAudio);
     return 0;
 }
 
@@ -266,12 +272,13 @@ Ref<CRefDataBuffer> CMuxer::Copy(CDataBufferPool& pool, const MediaFrame& frame,
     return copy;
 }
 
-void CMuxer::Post(const Ref<CRefDataBuffer>& frame, void (CRecord::*write)(Ref<CRefDataBuffer>)) {
+void CMuxer::Post(const SessionPtr& session, const Ref<CRefDataBuffer>& frame,
+                  void (CRecord::*write)(Ref<CRefDataBuffer>)) {
     const int size = frame->planes[0].length;
     m_queuedBytes += size;
-    const bool posted = m_worker.Post([this, frame, write, size] {
+    const bool posted = m_worker.Post([this, session, frame, write, size] {
         m_queuedBytes -= size;
-        Run([&](CRecord& record) { (record.*write)(frame); });
+        Run(session, [&](CRecord& record) { (record.*write)(frame); });
         return 0;
     });
     if (!posted) m_queuedBytes -= size;
@@ -285,24 +292,37 @@ void CMuxer::StartSilenceTimer(double audioFrameMs) {
 }
 
 void CMuxer::OnSilenceTimer() {
-    const int64_t last = m_counters.lastAudioWallMs;
+    const SessionPtr session = Taking(kStreamAudio);
+    if (!session) return;
+    const int64_t last = session->counters.lastAudioWallMs;
     const int64_t now = MonotonicMs();
-    if (!(m_streams & kStreamAudio) || last == 0 || now - last < m_silencePeriodMs) return;
-    m_counters.lastAudioWallMs = now;
-    m_worker.Post([this, gap = now - last] {
-        Run([gap](CRecord& record) { record.FillSilence(gap); });
+    if (last == 0 || now - last < m_silencePeriodMs) return;
+    session->counters.lastAudioWallMs = now;
+    m_worker.Post([this, session, gap = now - last] {
+        Run(session, [gap](CRecord& record) { record.FillSilence(gap); });
         return 0;
     });
 }
 
+bool CMuxer::IsRecording() const {
+    const SessionPtr session = Current();
+    return session && session->takesFrames;
+}
+
 RecordProgress CMuxer::GetStatus() const {
-    std::lock_guard lock(m_pathMutex);
-    if (m_path.empty()) return {};
-    return {m_path, m_counters.timeMs, m_counters.bytes};
+    const SessionPtr session = Current();
+    if (!session) return {};
+    return {session->settings.path, session->counters.timeMs, session->counters.bytes};
+}
+
+uint32_t CMuxer::GetLastSideInfoTime() const {
+    const SessionPtr session = Current();
+    return session ? session->sideInfoMs.load() : 0;
 }
 
 int CMuxer::GetAacFormat(int* kind, int* sampleRate, int* channels) const {
-    if (!m_clock.audioStarted) return -1;
+    const SessionPtr session = Current();
+    if (!session || !session->clock.audioStarted) return -1;
     const MediaFormat format = m_formats.Audio();
     *kind = format.codec == kCodecMp3 ? 5 : IsLowComplexityAac(format) ? 1 : 0;
     *sampleRate = format.sampleRate;
@@ -313,7 +333,8 @@ int CMuxer::GetAacFormat(int* kind, int* sampleRate, int* channels) const {
 
 int CMuxer::CheckAacConfig(const uint8_t* config, int size) {
     const std::span<const uint8_t> asked(config, size_t(std::max(size, 0)));
-    if (!m_clock.audioStarted) {
+    const SessionPtr session = Current();
+    if (!session || !session->clock.audioStarted) {
         for (const auto& first : kFirstConfigs)
             if (std::ranges::equal(asked, first)) return 0;
         Log("[Warning] muxer -- %d first aac config unknown\n", m_instance);

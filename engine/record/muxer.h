@@ -27,12 +27,11 @@ namespace AVE {
 // one that a new Start replaces: that one ends without an event.
 class CMuxer {
 public:
-    CMuxer();
     ~CMuxer();
 
     // The instance stands in every log line and sink call. Both are set before the first Start;
     // single sinks may be replaced while nothing is recorded.
-    void SetInstance(int instance);
+    void SetInstance(int instance) { m_instance = instance; }
     RecordSinks& Sinks() { return m_sinks; }
 
     // These take effect with the next record.
@@ -46,7 +45,8 @@ public:
 
     // Streams: kStreamAudio, kStreamVideo or both. Type: a MuxType. Seconds of a segment or
     // fragment. Separate audio: a SeparateAudio. Values out of range become sensible ones; -1
-    // only for a path that is too long. Replaces a running record.
+    // only for a path that is too long. Replaces a running record. Frames pushed from now on are
+    // the new record's, however long the disk takes to begin it.
     int Start(int streams, int muxType, const char* path, int seconds, int separateAudio);
     // Ends the record without waiting for it; its thread stays until Stop().
     void Finish();
@@ -61,9 +61,9 @@ public:
     int PushAudioFrame(const MediaFrame& frame);
 
     // Any thread.
-    bool IsRecording() const { return m_streams != 0; }  // takes frames
+    bool IsRecording() const;  // takes frames
     RecordProgress GetStatus() const;
-    uint32_t GetLastSideInfoTime() const { return m_sideInfoMs; }  // ms from the record's begin
+    uint32_t GetLastSideInfoTime() const;  // ms from the record's begin
 
     // For whoever delivers audio: the format to go on with. Kind: 1 AAC-LC, 0 HE-AAC, 5 MP3.
     // -1 before the record's first audio.
@@ -72,13 +72,34 @@ public:
     int CheckAacConfig(const uint8_t* config, int size);
 
 private:
+    // One record as both sides of the queue see it. Whoever uses it keeps it alive.
+    struct Session {
+        explicit Session(RecordSettings s) : settings(std::move(s)) {}
+
+        const RecordSettings settings;
+        RecordClock clock;
+        RecordCounters counters;
+        std::atomic<bool> takesFrames{true};
+        std::atomic<bool> overrun{false};  // the queue was full
+        std::atomic<uint32_t> sideInfoMs{0};
+        CVideoTimeRepair videoRepair{settings.instance};  // the producers'
+        CAudioTimeRepair audioRepair{settings.instance};
+        std::unique_ptr<CRecord> record;  // the worker's, from its begin to its end
+    };
+    using SessionPtr = std::shared_ptr<Session>;
+
+    SessionPtr Current() const;
+    // The current session when it takes frames of the stream.
+    SessionPtr Taking(uint8_t stream) const;
     Ref<CRefDataBuffer> Copy(CDataBufferPool& pool, const MediaFrame& frame,
                              const MediaFormat& format, bool isNewFormat) const;
-    bool HasRoom();
-    void Post(const Ref<CRefDataBuffer>& frame, void (CRecord::*write)(Ref<CRefDataBuffer>));
-    void Run(const std::function<void(CRecord&)>& job);
-    void BeginRecord(const RecordSettings& settings);
+    bool HasRoom(Session& session);
+    void Post(const SessionPtr& session, const Ref<CRefDataBuffer>& frame,
+              void (CRecord::*write)(Ref<CRefDataBuffer>));
+    void Run(const SessionPtr& session, const std::function<void(CRecord&)>& job);
+    void BeginRecord(const SessionPtr& session);
     void EndRecord(bool report);
+    void Forget(const SessionPtr& session);
     void StartSilenceTimer(double audioFrameMs);
     void OnSilenceTimer();
     void Report(RecordEvent event, const std::string& path) const;
@@ -94,26 +115,19 @@ private:
     int m_silencePeriodMs = 10000;
 
     // Shared by the threads.
-    std::atomic<uint8_t> m_streams{0};  // 0: nothing is recorded
+    mutable std::mutex m_currentMutex;
+    SessionPtr m_current;  // the one started last; null when nothing is recorded
     std::atomic<int64_t> m_queuedBytes{0};
-    std::atomic<bool> m_overrun{false};
-    std::atomic<uint32_t> m_sideInfoMs{0};
     CStreamFormats m_formats;
-    RecordClock m_clock;
-    RecordCounters m_counters;
-    mutable std::mutex m_pathMutex;
-    std::string m_path;
 
     // The video producer's.
     CDataBufferPool m_keyFrames;
     CDataBufferPool m_videoFrames;
-    std::unique_ptr<CVideoTimeRepair> m_videoRepair;
     MediaFormat m_videoFormat;
     bool m_newVideoFormat = false;
 
     // The audio producer's.
     CDataBufferPool m_audioFrames;
-    std::unique_ptr<CAudioTimeRepair> m_audioRepair;
     MediaFormat m_audioFormat;
     bool m_newAudioFormat = false;
     std::atomic<double> m_audioFrameMs{0};
@@ -121,7 +135,7 @@ private:
 
     // The worker's.
     CAvcConfig m_avc;
-    std::unique_ptr<CRecord> m_record;
+    SessionPtr m_running;  // the one whose files are open
 
     std::mutex m_timerMutex;
     bool m_timerAllowed = false;

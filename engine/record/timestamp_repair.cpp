@@ -20,14 +20,6 @@ using LL = long long;
 
 }  // namespace
 
-void CTimestampRepair::Enter(const RecordClock& clock) {
-    if (m_record == clock.record) return;
-    m_record = clock.record;
-    m_hasPrevious = m_leads = false;
-    m_shift = m_pace = 0;
-    m_repairs = 0;
-}
-
 int64_t CTimestampRepair::Keep(int64_t in, int64_t out, int64_t nowMs) {
     if (m_hasPrevious && in > m_lastIn && in - m_lastIn < kSecond) m_pace = in - m_lastIn;
     m_hasPrevious = true;
@@ -72,7 +64,6 @@ int64_t CTimestampRepair::AfterPrevious(int64_t ts, bool mayRepeat, int64_t usua
 int64_t CVideoTimeRepair::Repair(int64_t ts, bool sideInfoOnly, double audioFrameMs,
                                  const RecordClock& clock, int64_t nowMs) {
     const bool begun = clock.firstTs != RecordClock::kUnset;
-    Enter(clock);
     int64_t out = ts;
     if (clock.waitsForVideo && (begun || clock.heldAudio > 0)) {
         out = AgainstBegin(ts, audioFrameMs, clock, nowMs);
@@ -102,7 +93,6 @@ int64_t CVideoTimeRepair::AgainstBegin(int64_t ts, double audioFrameMs, const Re
 
 int64_t CAudioTimeRepair::Repair(int64_t ts, double frameMs, const RecordClock& clock,
                                  int64_t nowMs) {
-    Enter(clock);
     int64_t out = ts;
     if (m_hasPrevious)
         out = AfterPrevious(ts, true, frameMs > 1 ? int64_t(frameMs * kMs) : kAudioStep, nowMs);

@@ -8,13 +8,12 @@ namespace AVE {
 
 // Time stamps of streams run backwards, restart at 0 or jump by hours. These give each medium of
 // a record a time line that rises no faster than the clock on the wall, with a minute of slack.
-// Stream times are in units of 100 ns, `nowMs` is monotonic. One object a medium, on the thread
-// that delivers it; every record starts anew.
+// Stream times are in units of 100 ns, `nowMs` is monotonic. One object a record and medium,
+// on the thread that delivers it.
 class CTimestampRepair {
 protected:
     CTimestampRepair(int instance, const char* medium) : m_instance(instance), m_medium(medium) {}
 
-    void Enter(const RecordClock& clock);
     int64_t AfterPrevious(int64_t ts, bool mayRepeat, int64_t usualStep, int64_t nowMs);
     int64_t Keep(int64_t in, int64_t out, int64_t nowMs);
 
@@ -24,7 +23,6 @@ protected:
 
 private:
     const char* const m_medium;
-    uint32_t m_record = 0;
     int64_t m_lastIn = 0;
     int64_t m_lastOut = 0;
     int64_t m_lastMs = 0;

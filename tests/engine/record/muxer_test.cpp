@@ -147,7 +147,8 @@ TEST(MuxerLateAudio, IsDescribedAsItIs) {
 TEST(MuxerLateAudio, MayHaveAnotherCodecThanExpected) {
     Clip clip = EncodeClip({.audio = "libmp3lame", .seconds = 8});
     std::erase_if(clip.frames, [](const Clip::Frame& f) { return !f.isVideo && f.dts < 39000000; });
-    for (const LateCase& c : {LateCase{"a.ts", MuxType::MpegTs, 0}, {"a.flv", MuxType::Flv, 0},
+    for (const LateCase& c : {LateCase{"a.ts", MuxType::MpegTs, 0},
+                              {"a.flv", MuxType::Flv, 0},
                               {"a.m3u8", MuxType::Hls, 10}}) {
         const TempDir dir;
         const std::string path = dir.File(c.file);

@@ -30,7 +30,6 @@ struct Fixture {
     }
     void Start(const std::string& path, int streams = kStreamBoth) {
         recorder.StartRecord(path.c_str(), {.streams = streams});
-        while (!recorder.Muxer().IsRecording()) std::this_thread::yield();
     }
     void Push(const Clip& clip) {
         for (const Clip::Frame& f : clip.frames) Push(f);

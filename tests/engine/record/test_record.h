@@ -58,13 +58,11 @@ public:
             return std::ranges::find(m_events, event) != m_events.end();
         });
     }
-    // Starts, waits until frames are taken, and pushes the clip.
+    // Starts a record and pushes the clip at once.
     void Record(const Clip& clip, AVE::MuxType type, const std::string& path,
                 int streams = AVE::kStreamBoth, int seconds = 0, int separateAudio = 0) {
         Announce(clip);
         muxer.Start(streams, int(type), path.c_str(), seconds, separateAudio);
-        WaitFor(AVE::RecordEvent::Accepted);
-        while (!muxer.IsRecording()) std::this_thread::yield();
         Push(clip);
     }
     std::vector<AVE::RecordEvent> Events() {

@@ -11,7 +11,6 @@ constexpr double kAacMs = 23.22;
 // A record that began at stream time 100 s, at wall time 5 s.
 struct Begun {
     Begun() {
-        clock.Restart();
         clock.firstTs = 100000 * kMs;
         clock.firstWallMs = 5000;
     }
