@@ -86,8 +86,12 @@ int CRtmpChunkReader::ReadChunk(const uint8_t* data, size_t count) {
     const uint8_t* p = data + h.basicSize;
     const uint32_t timeField = h.format < 3 ? ReadU24(p) : s.timeField;
     const uint32_t length = h.format < 2 ? ReadU24(p + 3) : s.length;
-    const bool extended = timeField == kExtendedTime;
+    bool extended = timeField == kExtendedTime;
     if (extended && count < at + 4) return 0;
+    const uint32_t extendedTime = extended ? ReadU32(data + at) : 0;
+    // Inside a message the time is repeated, but some servers leave it out: what stands here then
+    // is payload.
+    if (h.format == 3 && s.unfinished && extendedTime != s.extendedTime) extended = false;
 
     // A message whose length changes half-way is another message. Keeping the beginning would
     // mix the two.
@@ -112,12 +116,13 @@ int CRtmpChunkReader::ReadChunk(const uint8_t* data, size_t count) {
 
     // The shortest header inside a message only repeats the time.
     if (h.format < 3 || fresh)
-        s.timeMs = extended ? ExtendedTime(h.format, ReadU32(data + at), s.lastTimeMs)
+        s.timeMs = extended ? ExtendedTime(h.format, extendedTime, s.lastTimeMs)
                             : timeField + (h.format == 0 ? 0 : s.lastTimeMs);
     if (h.format == 3 && fresh)
         Log("[WARNING] rtmp[%s]: channel -- first chunk fmt is 3, %d %d \n", m_name.c_str(),
             static_cast<int>(s.lastTimeMs), static_cast<int>(timeField));
     s.timeField = timeField;
+    if (extended) s.extendedTime = extendedTime;
     s.length = length;
     if (h.format < 2) s.type = static_cast<RtmpType>(p[6]);
     if (h.format == 0) s.streamId = p[7] | p[8] << 8 | p[9] << 16 | uint32_t{p[10]} << 24;

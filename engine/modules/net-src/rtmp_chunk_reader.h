@@ -44,6 +44,7 @@ private:
         RtmpType type{};
         uint32_t length = 0;
         uint32_t timeField = 0;
+        uint32_t extendedTime = 0;  // as last received, when timeField says that there is one
         uint32_t streamId = 0;
         uint32_t lastTimeMs = 0;  // of the last whole message
         bool unfinished = false;

@@ -152,6 +152,32 @@ TEST(RtmpChunk, FirstMessageMayBeLongerThanAChunk) {
     EXPECT_EQ(in.messages.size(), 1u);
 }
 
+// From 4 h 40 min on, most servers repeat the extended time in every chunk, and some don't.
+TEST(RtmpChunk, ExtendedTimeMayStandInTheFirstChunkOnly) {
+    for (const bool repeated : {true, false}) {
+        SCOPED_TRACE(repeated);
+        Bytes wire, payload;
+        for (int message = 0; message < 2; ++message) {
+            wire.insert(wire.end(), {3, 255, 255, 255, 0, 1, 44, 9, 1, 0, 0, 0, 1, 0, 0, 5});
+            for (int i = 0; i < 300; ++i) {
+                if (i == 128 || i == 256) {
+                    wire.push_back(0xC3);
+                    if (repeated) wire.insert(wire.end(), {1, 0, 0, 5});
+                }
+                wire.push_back(static_cast<uint8_t>(i));
+                if (message == 0) payload.push_back(static_cast<uint8_t>(i));
+            }
+        }
+        Reading in;
+        ASSERT_TRUE(in.Feed(wire, 100));
+        ASSERT_EQ(in.messages.size(), 2u);
+        for (const CRtmpMessage& m : in.messages) {
+            EXPECT_EQ(m.payload, payload);
+            EXPECT_EQ(m.timeMs, 0x01000005u);
+        }
+    }
+}
+
 TEST(RtmpChunk, LengthChangedHalfWayBeginsANewMessage) {
     for (const int newLength : {150, 100, 5000}) {
         Reading in;
