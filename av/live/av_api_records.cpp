@@ -67,6 +67,10 @@ void VumoAVApiImpl::WaitForFinishedRecord(int engineChannel) {
                  [&](auto& engine) { return engine.StopRecord(engineChannel); });
 }
 
+void VumoAVApiImpl::WaitForStoppedRecords() {
+    while (!m_finishingRecords.empty()) WaitForFinishedRecord(*m_finishingRecords.begin());
+}
+
 void VumoAVApiImpl::NotifyRecordEnd(int engineChannel, const std::string& streamID, int reason,
                                     const std::string& path) {
     const auto ended = m_records.TakeEnd(engineChannel, path);
