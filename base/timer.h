@@ -38,7 +38,9 @@ private:
     CRefPtr<CVUMOTaskBase> m_task;
 };
 
-// The same for an owner whose timers are set from any thread, each on a task of its own.
+// The same for an owner whose timers are set from any thread, each on a task of its own. OnTimer()
+// must not be running when the owner is destroyed: kill the timers first and let their tasks
+// finish.
 class CVUMOTimer_MultiThread : public CVUMOTimerBase {
 public:
     CVUMOTimer_MultiThread();
