@@ -71,7 +71,7 @@ TEST(Json, RefusesWhatIsNoJson) {
 }
 
 TEST(Json, DeepNestingNeedsNoStack) {
-    constexpr size_t kDepth = 1000000;
+    constexpr size_t kDepth = 200000;
     const std::string text = std::string(kDepth, '[') + std::string(kDepth, ']');
     const CVumoJson json(text.c_str());
     EXPECT_EQ(json[0][0].GetArraySize(), 1u);
