@@ -2,7 +2,6 @@
 
 #include <cstring>
 
-#include "av/live/av_api_impl.h"
 #include "av/live/delegates.h"
 #include "av/settings/task_runner.h"
 #include "av/settings/version.h"
@@ -109,7 +108,6 @@ bool VumoTivoraImpl::UnInitSDK() {
     const bool isStopped = RunOnMainAndWait([this] {
         if (m_isEnding) return;
         StopAllPlayRecord();
-        AV::GetAVApiImpl()->WaitForStoppedRecords();
         ResetAllStates();
         m_isEnding = true;
         m_inited = false;

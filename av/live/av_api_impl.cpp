@@ -94,11 +94,6 @@ VumoAVApiImpl::VumoAVApiImpl()
     m_notices = std::make_unique<EngineNotices>(
         *m_liveShow,
         EngineNotices::RecordEvents{
-            .begun =
-                [this](int channel, auto& streamID, auto& path) {
-                    const std::string recorded = m_records.Begin(channel, path, streamID);
-                    m_callbacks.OnRecordBegin(recorded.c_str(), path.c_str());
-                },
             .ended =
                 [this](int channel, auto& streamID, int reason, auto& path) {
                     WaitForFinishedRecord(channel);
@@ -226,6 +221,7 @@ void VumoAVApiImpl::DoUninitSDK() {
         return;
     }
     m_isChanging = true;
+    ReportStoppedRecords();  // while there is somebody to hear of it
     Setting::SetBizType(0);
     m_records.Clear();
     UninitModule();

@@ -80,11 +80,8 @@ public:
     bool StopRecord(int channel, bool isExternal, int reason);
     bool PauseRecord();
     bool ResumeRecord();
-    // On "mt", before the SDK ends: returns once every stopped record is closed. Jobs that report
-    // their ends are queued by then.
-    void WaitForStoppedRecords();
     // Reports a record's end, once: later notices of the same record find nothing.
-    // An empty path means the channel's newest record; the stream ID is for one that knows none.
+    // An empty path means the channel's newest record.
     void NotifyRecordEnd(int engineChannel, const std::string& streamID, int reason,
                          const std::string& path);
     void EnableSingleAndMixRecordMode(bool enable);  // posted
@@ -149,6 +146,7 @@ private:
     void UninitModule();
     void StartEngineIfNeeded();
     void WaitForFinishedRecord(int engineChannel);
+    void ReportStoppedRecords();
     void ConnectEngine(EngineNotices* notices);
 
     // service_wiring.cpp

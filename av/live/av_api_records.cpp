@@ -1,6 +1,7 @@
 // The AV object's records.
 
 #include "av/live/av_api_impl.h"
+#include "av/live/engine_notices.h"
 #include "av/live/live_log.h"
 #include "av/live/live_show.h"
 #include "av/settings/task_runner.h"
@@ -24,18 +25,20 @@ bool VumoAVApiImpl::StartRecord(const std::string& path, int channel, int muxerS
     RunOnMainTask([this, path, channel, muxerStreamType, fragmentSeconds, config] {
         StartEngineIfNeeded();
         // Before the engine hears of it: it may refuse while it is being asked.
-        if (!m_records.Start(channel, path, m_liveShow->GetPlayStreamID(channel))) {
+        if (!m_records.Start(channel, path)) {
             AV_LOG(ESYSLOG_WARNING, "KEY_RECORD [VumoAVApiImpl::StartRecord] chn:%d still records",
                    channel);
             return;
         }
         AV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StartRecord] path:%s, chn:%d",
                path.c_str(), channel);
+        const std::string streamID = m_liveShow->GetPlayStreamID(channel);
         if (!m_engine.Exists()) {
             EngineOwner::LogMissing("VumoAVApiImpl::StartRecord");
-            return NotifyRecordEnd(channel, "", AVE::kRecordEndRefused, path);
+            return NotifyRecordEnd(channel, streamID, AVE::kRecordEndRefused, path);
         }
         WaitForFinishedRecord(channel);
+        m_notices->SetRecordedStream(channel, streamID);
         m_engine.Use("VumoAVApiImpl::StartRecord", [&](auto& engine) {
             return engine.StartRecord(channel, path.c_str(),
                                       {.streamTypes = uint8_t(muxerStreamType),
@@ -67,8 +70,10 @@ void VumoAVApiImpl::WaitForFinishedRecord(int engineChannel) {
                  [&](auto& engine) { return engine.StopRecord(engineChannel); });
 }
 
-void VumoAVApiImpl::WaitForStoppedRecords() {
+// At once, with all that is still queued about records.
+void VumoAVApiImpl::ReportStoppedRecords() {
     while (!m_finishingRecords.empty()) WaitForFinishedRecord(*m_finishingRecords.begin());
+    m_notices->DeliverRecordNotices();
 }
 
 void VumoAVApiImpl::NotifyRecordEnd(int engineChannel, const std::string& streamID, int reason,
@@ -78,9 +83,7 @@ void VumoAVApiImpl::NotifyRecordEnd(int engineChannel, const std::string& stream
     if (reason == 0) reason = ended->reason;
     if (engineChannel >= AVE::GetMaxChannels())
         return m_callbacks.OnExternalRecordEnd(engineChannel, ended->path.c_str(), reason);
-    // By now the channel may play nothing, or something else.
-    const std::string& stream = ended->streamID.empty() ? streamID : ended->streamID;
-    m_callbacks.OnRecordEnd(stream.c_str(), ended->path.c_str(), reason);
+    m_callbacks.OnRecordEnd(streamID.c_str(), ended->path.c_str(), reason);
 }
 
 bool VumoAVApiImpl::PauseRecord() {

@@ -60,24 +60,58 @@ void EngineNotices::AVE_OnPlayTraceEvent(int category, int event, int channel) {
     });
 }
 
-// --- Records. The stream is looked up now: by the time "mt" runs, the channel may play another ---
+// --- Records ---
+
+// A record is closed when its channel may play something else, or nothing.
+void EngineNotices::SetRecordedStream(int channel, const std::string& streamID) {
+    std::lock_guard lock(m_recordsMutex);
+    m_recordedStreams[channel] = streamID;
+}
+
+std::string EngineNotices::RecordedStream(int channel) {
+    std::lock_guard lock(m_recordsMutex);
+    std::string& streamID = m_recordedStreams[channel];
+    if (streamID.empty()) streamID = StreamOf(channel);  // the record was started before its play
+    return streamID;
+}
+
+void EngineNotices::PostRecordNotice(Job notice) {
+    {
+        std::lock_guard lock(m_recordsMutex);
+        m_recordNotices.push_back(std::move(notice));
+    }
+    PostToMainTask([this] { DeliverRecordNotices(); });
+}
+
+void EngineNotices::DeliverRecordNotices() {
+    for (;;) {
+        Job notice;
+        {
+            std::lock_guard lock(m_recordsMutex);
+            if (m_recordNotices.empty()) return;
+            notice = std::move(m_recordNotices.front());
+            m_recordNotices.pop_front();
+        }
+        notice();
+    }
+}
 
 void EngineNotices::AVE_OnRecordBegin(int channel, const char* path) {
     AV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [CVumoLiveShow::AVE_OnRecordBegin] chnIdx: %d, path_and_name: %s", channel,
            Text(path).c_str());
-    PostToMainTask([this, channel, streamID = StreamOf(channel), path = Text(path)] {
-        m_records.begun(channel, streamID, path);
+    PostRecordNotice([streamID = RecordedStream(channel), path = Text(path)] {
+        GetCallbackCenter().OnRecordBegin(streamID.c_str(), path.c_str());
     });
 }
 
 void EngineNotices::AVE_OnRecordEnd(int channel, const char* path, int reason) {
-    const std::string streamID = StreamOf(channel);
+    const std::string streamID = RecordedStream(channel);
     AV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [CVumoLiveShow::AVE_OnRecordEnd] chnIdx: %d, streamId: %s, path_and_name: "
            "%s, reason: %d",
            channel, streamID.c_str(), Text(path).c_str(), reason);
-    PostToMainTask([this, channel, streamID, reason, path = Text(path)] {
+    PostRecordNotice([this, channel, streamID, reason, path = Text(path)] {
         m_records.ended(channel, streamID, reason, path);
     });
 }
@@ -90,7 +124,7 @@ void EngineNotices::AVE_OnVideoSizeChanged(int channel, int width, int height) {
         "height: %d",
         channel, streamID.c_str(), width, height);
     if (streamID.empty() && IsPlayChannel(channel)) return;
-    PostToMainTask([streamID, width, height] {
+    PostRecordNotice([streamID, width, height] {
         GetCallbackCenter().OnRecordVideoSizeChanged(streamID.c_str(), width, height);
     });
 }
@@ -102,7 +136,7 @@ void EngineNotices::AVE_OnRemoteMicOperation(int channel, int operation, int rea
            "operation: %d, reason: %d",
            channel, streamID.c_str(), operation, reason);
     if (streamID.empty() && IsPlayChannel(channel)) return;
-    PostToMainTask([streamID, operation, reason] {
+    PostRecordNotice([streamID, operation, reason] {
         GetCallbackCenter().OnRecordRemoteMicOperation(streamID.c_str(), operation, reason);
     });
 }
@@ -115,7 +149,7 @@ void EngineNotices::OnRecordFilePath(int channel, const char* path, int kind, un
     }
     const bool isExternal = channel >= 0 && !IsPlayChannel(channel);
     const std::string streamID =
-        isExternal ? m_records.externalStreamID(channel) : StreamOf(channel);
+        isExternal ? m_records.externalStreamID(channel) : RecordedStream(channel);
     if (streamID.empty() && channel >= 0) {
         AV_LOG(
             ESYSLOG_WARNING,
@@ -124,7 +158,7 @@ void EngineNotices::OnRecordFilePath(int channel, const char* path, int kind, un
             channel, path);
         return;
     }
-    PostToMainTask([streamID, path = std::string(path), kind, first, second] {
+    PostRecordNotice([streamID, path = std::string(path), kind, first, second] {
         GetCallbackCenter().OnRecordFilePath(streamID.c_str(), path.c_str(), kind, first, second);
     });
 }
@@ -133,7 +167,7 @@ int EngineNotices::OnRecordData(int channel, const void* data, int length) {
     if (m_blocks++ % kLogEvery == 0)
         AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::OnRecordData], nChannelIdx: %d, len : %d", channel,
                length);
-    const std::string streamID = StreamOf(channel);
+    const std::string streamID = RecordedStream(channel);
     GetCallbackCenter().OnRecordData(streamID.empty() ? nullptr : streamID.c_str(), data,
                                      unsigned(length));
     return length;
@@ -142,7 +176,7 @@ int EngineNotices::OnRecordData(int channel, const void* data, int length) {
 int EngineNotices::OnSeek(int channel, long long offset, int whence) {
     AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::OnSeek], nChannelIdx: %d, offset: %lld, whence : %d",
            channel, offset, whence);
-    const std::string streamID = StreamOf(channel);
+    const std::string streamID = RecordedStream(channel);
     GetCallbackCenter().OnRecordSeek(streamID.empty() ? nullptr : streamID.c_str(), offset, whence);
     return 0;
 }

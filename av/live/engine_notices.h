@@ -6,11 +6,15 @@
 #pragma once
 
 #include <atomic>
+#include <deque>
 #include <functional>
+#include <map>
+#include <mutex>
 #include <string>
 
 #include "av/live/engine_owner.h"
 #include "av/live/live_show.h"
+#include "av/settings/task_runner.h"
 
 namespace VUMO::AV {
 
@@ -20,8 +24,6 @@ class EngineNotices final : public AVE::CEngine::IStreamNotify,
 public:
     // What the owner knows about records. On "mt", except the stream ID.
     struct RecordEvents {
-        std::function<void(int channel, const std::string& streamID, const std::string& path)>
-            begun;
         std::function<void(int channel, const std::string& streamID, int reason,
                            const std::string& path)>
             ended;
@@ -45,13 +47,24 @@ public:
     void OnRecordFilePath(int channel, const char* path, int kind, unsigned first,
                           unsigned second) override;
 
+    // On "mt", before the engine hears of a channel's next record. May be empty.
+    void SetRecordedStream(int channel, const std::string& streamID);
+    // On "mt": what is queued about records, without waiting for its turn.
+    void DeliverRecordNotices();
+
 private:
+    void PostRecordNotice(Job notice);
+    std::string RecordedStream(int channel);
     // Empty also for the mixed record and for external channels.
     std::string StreamOf(int channel) const;
 
     CVumoLiveShow& m_show;
     const RecordEvents m_records;
     std::atomic<uint64_t> m_blocks{0};
+
+    std::mutex m_recordsMutex;
+    std::map<int, std::string> m_recordedStreams;  // by channel
+    std::deque<Job> m_recordNotices;
 };
 
 }  // namespace VUMO::AV

@@ -5,20 +5,11 @@
 
 namespace VUMO::AV {
 
-bool RecordTable::Start(int channel, const std::string& path, const std::string& streamID) {
+bool RecordTable::Start(int channel, const std::string& path) {
     Entries& entries = m_channels[channel];
     if (!entries.empty() && entries.back().isRecording) return false;
-    entries.push_back({.path = path, .streamID = streamID});
+    entries.push_back({.path = path});
     return true;
-}
-
-std::string RecordTable::Begin(int channel, const std::string& path, const std::string& streamID) {
-    const auto found = m_channels.find(channel);
-    if (found == m_channels.end()) return streamID;
-    const auto entry = Find(found->second, path);
-    if (entry == found->second.end()) return streamID;
-    if (entry->streamID.empty()) entry->streamID = streamID;
-    return entry->streamID;
 }
 
 bool RecordTable::Stop(int channel, int reason) {
@@ -33,16 +24,14 @@ void RecordTable::StopAll() {
     for (auto& [channel, entries] : m_channels) entries.back().isRecording = false;
 }
 
-RecordTable::Entries::iterator RecordTable::Find(Entries& entries, const std::string& path) {
-    return std::find_if(entries.begin(), entries.end(),
-                        [&](const Entry& entry) { return entry.path == path; });
-}
-
 std::optional<RecordTable::Entry> RecordTable::TakeEnd(int channel, const std::string& path) {
     const auto found = m_channels.find(channel);
     if (found == m_channels.end()) return std::nullopt;
     Entries& entries = found->second;
-    const auto ended = path.empty() ? std::prev(entries.end()) : Find(entries, path);
+    const auto ended = path.empty()
+                           ? std::prev(entries.end())
+                           : std::find_if(entries.begin(), entries.end(),
+                                          [&](const Entry& entry) { return entry.path == path; });
     if (ended == entries.end()) return std::nullopt;
     Entry entry = std::move(*ended);
     entries.erase(ended);

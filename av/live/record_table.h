@@ -14,16 +14,12 @@ class RecordTable {
 public:
     struct Entry {
         std::string path;
-        std::string streamID;  // recorded; may be empty
-        int reason = 0;        // given to Stop()
+        int reason = 0;  // given to Stop()
         bool isRecording = true;
     };
 
     // False: the channel still records, and nothing changed.
-    bool Start(int channel, const std::string& path, const std::string& streamID);
-    // Its first frame is written. Answers the record's stream: `streamID` if it was started before
-    // its play.
-    std::string Begin(int channel, const std::string& path, const std::string& streamID);
+    bool Start(int channel, const std::string& path);
     // False: the channel records nothing.
     bool Stop(int channel, int reason);
     void StopAll();  // the engine ends them itself
@@ -36,8 +32,6 @@ public:
 
 private:
     using Entries = std::list<Entry>;  // oldest first, never empty; only the last one may record
-
-    static Entries::iterator Find(Entries& entries, const std::string& path);
 
     std::map<int, Entries> m_channels;
 };

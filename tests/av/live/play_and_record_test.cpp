@@ -124,10 +124,11 @@ TEST_F(PlayAndRecord, TwelveRecordsStopTogether) {
         StartRecord(path(i).c_str(), i, kBoth, 0, false, 0, {});
     }
     for (int i = 0; i < 12; ++i) EXPECT_TRUE(app.WaitForRecordedMs(i, 1000)) << i;
-    for (int i = 0; i < 12; ++i) StopRecord(i, false, 0);
-    LogoutChannel();
+    for (int i = 0; i < 12; ++i) StopRecord(i, false, i);
+    UninitSDK();
+    PauseRecord();  // until that is done, and nothing more will be told
     for (int i = 0; i < 12; ++i) {
-        EXPECT_TRUE(app.WaitFor([&] { return !app.records[path(i)].ends.empty(); })) << i;
+        EXPECT_EQ(app.records[path(i)].ends, std::vector{i}) << i;
         EXPECT_EQ(app.records[path(i)].stream, streams[size_t(i)].alias);
         EXPECT_EQ(app.DecodeErrors(path(i)), "") << i;
     }

@@ -57,15 +57,15 @@ TEST(BreakRate, CountsBreaksAMinuteOverItsWindow) {
 
 TEST(RecordTable, FindsTheRecordThatEnded) {
     RecordTable table;
-    EXPECT_TRUE(table.Start(1, "a", "s"));
-    EXPECT_FALSE(table.Start(1, "b", "s")) << "still recording";
+    EXPECT_TRUE(table.Start(1, "a"));
+    EXPECT_FALSE(table.Start(1, "b")) << "still recording";
     EXPECT_TRUE(table.Stop(1, 7));
     EXPECT_FALSE(table.Stop(1, 8));
-    EXPECT_TRUE(table.Start(1, "a", "t")) << "the same file again";
-    EXPECT_TRUE(table.Start(-1, "mix", ""));
+    EXPECT_TRUE(table.Start(1, "a")) << "the same file again";
+    EXPECT_TRUE(table.Start(-1, "mix"));
     EXPECT_FALSE(table.TakeEnd(1, "unknown"));
     EXPECT_EQ(table.TakeEnd(1, "a")->reason, 7) << "the stopped one first";
-    EXPECT_EQ(table.TakeEnd(1, "")->streamID, "t") << "the newest";
+    EXPECT_EQ(table.TakeEnd(1, "")->reason, 0) << "the newest";
     EXPECT_FALSE(table.TakeEnd(1, "a"));
     EXPECT_TRUE(table.TakeEnd(-1, "mix"));
 }
