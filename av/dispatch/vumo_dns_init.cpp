@@ -19,9 +19,12 @@ namespace {
 
 const char* InitDataErrorName(int error) {
     switch (error) {
-        case CVumoDNS::kBadDomain: return "flexible domain error";
-        case CVumoDNS::kNoMediaNetwork: return "media network error";
-        default: return "unknown";
+        case CVumoDNS::kBadDomain:
+            return "flexible domain error";
+        case CVumoDNS::kNoMediaNetwork:
+            return "media network error";
+        default:
+            return "unknown";
     }
 }
 
@@ -40,7 +43,9 @@ void ReadServerTime(const std::string& initUrl, const std::string& url, const st
     const uint64_t serverTime = GetTimeFromHttpHeader(header);
     DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchInitData] serverTime %llu",
             static_cast<unsigned long long>(serverTime));
-    GetSetting().SetServerSystemTime(serverTime);
+    // A try that failed has no header. Forgetting the time for it would let expired certificates
+    // in.
+    if (serverTime != 0) GetSetting().SetServerSystemTime(serverTime);
 }
 
 }  // namespace
@@ -101,8 +106,8 @@ void CVumoDNS::FetchInitData(bool useHttps, int retried) {
         InitResult result;
         if (error != 0) {
             if (GetSetting().verbose.Get())
-                PrintConsoleLog(
-                    "Get Init Data Error. Error[%d]: You Should Contact Vumo Support", error);
+                PrintConsoleLog("Get Init Data Error. Error[%d]: You Should Contact Vumo Support",
+                                error);
             result = {error, 0};
         } else if (body && !body->empty()) {
             std::string text;

@@ -113,6 +113,16 @@ TEST_F(ConfigurationTest, FindsAServiceThatComesUpLate) {
     EXPECT_TRUE(Eventually([&] { return world->InitResults(1).back() == 0; }));
 }
 
+TEST_F(ConfigurationTest, KeepsTheServersTimeWhileTheServiceIsGone) {
+    service.config.SetInit(R"({"online":1,"init_timeout":1,"media_network":{}})");
+    const auto world = NewWorld();
+    world->Init();
+    ASSERT_EQ(world->InitResults(1), std::vector<int>{0});
+    service.Stop();
+    ASSERT_EQ(world->InitResults(2), (std::vector<int>{0, CURLE_COULDNT_CONNECT}));
+    EXPECT_NE(world->setting.GetServerTime(), 0u);
+}
+
 TEST_F(ConfigurationTest, ReportsUselessAnswersAndKeepsTheStoredOne) {
     const auto seed = [&] {
         service.config.SetInit(kInit);
@@ -138,8 +148,10 @@ TEST_F(ConfigurationTest, ReportsUselessAnswersAndKeepsTheStoredOne) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         seed();
-        if (*c.raw) service.config.SetRawInit(c.raw);
-        else service.config.SetInit(c.json);
+        if (*c.raw)
+            service.config.SetRawInit(c.raw);
+        else
+            service.config.SetInit(c.json);
         {
             const auto world = NewWorld();
             world->Init();
@@ -221,8 +233,9 @@ TEST_F(ConfigurationTest, StartsAndStopsWithoutLeavingThreadsOrDescriptors) {
     EXPECT_TRUE(Eventually([&] {
         return CountEntries("/proc/self/task") <= threads &&
                CountEntries("/proc/self/fd") <= descriptors;
-    })) << CountEntries("/proc/self/task") << " threads, " << CountEntries("/proc/self/fd")
-        << " descriptors, at first " << threads << " and " << descriptors;
+    })) << CountEntries("/proc/self/task")
+        << " threads, " << CountEntries("/proc/self/fd") << " descriptors, at first " << threads
+        << " and " << descriptors;
 }
 
 }  // namespace
