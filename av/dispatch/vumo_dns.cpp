@@ -35,7 +35,9 @@ CVumoDNS& GetVumoDNS() {
     return idle;
 }
 
-void InstallVumoDNS(CVumoDNS* dns) { g_dns = dns; }
+void InstallVumoDNS(CVumoDNS* dns) {
+    g_dns = dns;
+}
 
 CVumoDNS::CVumoDNS() = default;
 CVumoDNS::~CVumoDNS() = default;
@@ -58,7 +60,9 @@ bool CVumoDNS::Init() {
 }
 
 void CVumoDNS::Start() {
+    const uint32_t session = m_session;
     LoadLocalInitData();
+    if (session != m_session) return;  // the application has ended the SDK in its callback
     FetchInitData(false, 0);
     FetchRouteData(nullptr, false, 0);
     FetchCertData(false, 0);
@@ -131,10 +135,11 @@ BASE::HttpErrorAction CVumoDNS::HandleHttpRequestError(const std::string& url,
                                                        uint32_t seq, uint32_t error,
                                                        int triedCount) {
     using Action = BASE::HttpErrorAction;
-    DNS_LOG(ESYSLOG_NOTICE,
-            "[CVumoDNS::HandleHttpRequestError] enter, url: %s, ip: %s, port: %u, seq: %u, err: %u, "
-            "retry count: %d",
-            WithoutQuery(url).c_str(), ip.c_str(), port, seq, error, triedCount);
+    DNS_LOG(
+        ESYSLOG_NOTICE,
+        "[CVumoDNS::HandleHttpRequestError] enter, url: %s, ip: %s, port: %u, seq: %u, err: %u, "
+        "retry count: %d",
+        WithoutQuery(url).c_str(), ip.c_str(), port, seq, error, triedCount);
     if (!GetSetting().IsNetworkConnected()) {
         DNS_LOG(ESYSLOG_ERROR, "[CVumoDNS::HandleHttpRequestError], network is disconnected.");
         return Action::GiveUp;
@@ -150,7 +155,8 @@ BASE::HttpErrorAction CVumoDNS::HandleHttpRequestError(const std::string& url,
         action = Action::RetrySameLine;
     }
     if (triedCount > kMaxTriedCount) {
-        DNS_LOG(ESYSLOG_ERROR, "[CVumoDNS::HandleHttpRequestError], retry count > max retry count.");
+        DNS_LOG(ESYSLOG_ERROR,
+                "[CVumoDNS::HandleHttpRequestError], retry count > max retry count.");
         return Action::GiveUp;
     }
     return action;

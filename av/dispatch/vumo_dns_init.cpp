@@ -168,7 +168,9 @@ CVumoDNS::InitResult CVumoDNS::ApplyInitText(const std::string& text) {
 void CVumoDNS::HandleInitQueryRsp(InitResult result) {
     DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::HandleInitQueryRsp] err: %u, init time: %u",
             unsigned(result.error), result.initTimeSec);
+    const uint32_t session = m_session;
     GetCallbackCenter().OnInitDone(result.error);
+    if (session != m_session) return;  // the application has ended the SDK in its callback
     if (result.error != 0) {
         // Refused data with an interval leave a running timer as it is, but there must be one.
         if (result.initTimeSec == 0 || m_initQueryMs == 0) SetInitQueryTimer(retryMs);

@@ -123,6 +123,20 @@ TEST_F(ConfigurationTest, KeepsTheServersTimeWhileTheServiceIsGone) {
     EXPECT_NE(world->setting.GetServerTime(), 0u);
 }
 
+TEST_F(ConfigurationTest, AsksForNothingOnceTheApplicationHasEndedInACallback) {
+    {
+        const auto world = NewWorld();
+        world->Init();
+        ASSERT_EQ(world->InitResults(1), std::vector<int>{0});
+    }
+    service.http.Forget();
+    const auto world = NewWorld();
+    world->callbacks.SetInitDoneDelegate([&](int) { world->Uninit(); }, NextGlobalSeq());
+    world->Init();  // the stored data call back before anything is asked for
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    EXPECT_EQ(service.http.Requests().size(), 0u);
+}
+
 TEST_F(ConfigurationTest, ReportsUselessAnswersAndKeepsTheStoredOne) {
     const auto seed = [&] {
         service.config.SetInit(kInit);
