@@ -45,25 +45,54 @@ bool DataBaseOperation::OpenDB(const std::string& name) {
     }
     std::unique_lock lock(m_mutex);
     m_name = name;
-    m_db.reset();
+    m_isOurs = false;
     for (int attempt = 1; attempt <= kOpenAttempts; ++attempt) {
-        leveldb::DB* db = nullptr;
-        const leveldb::Status status = leveldb::DB::Open(Options(), name, &db);
-        if (status.ok()) {
-            m_db.reset(db);
-            return true;
-        }
+        const leveldb::Status status = TryOpen();
+        m_isOurs = status.ok();
+        if (m_isOurs) return true;
         DBO_LOG(ESYSLOG_ERROR, "[DataBaseOperation::OpenDB] open DataBase failed %s",
                 status.ToString().c_str());
         // Another process holds the lock: trying again, or making the files anew, helps nobody.
-        if (status.IsIOError() && status.ToString().find("/LOCK: ") != std::string::npos) return false;
+        if (status.IsIOError() && status.ToString().find("/LOCK: ") != std::string::npos)
+            return false;
         if (attempt == kOpenAttempts - 1) DeleteLocked(name);
         if (status.IsCorruption()) {
             DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::OpenDB] try reapire db");
-            leveldb::RepairDB(name, Options());
+            leveldb::Options options = Options();
+            options.paranoid_checks = true;  // else it keeps tables with damaged blocks
+            leveldb::RepairDB(name, options);
         }
     }
     return false;
+}
+
+leveldb::Status DataBaseOperation::TryOpen() {
+    m_db.reset();
+    leveldb::DB* db = nullptr;
+    leveldb::Status status = leveldb::DB::Open(Options(), m_name, &db);
+    if (!status.ok()) return status;
+    m_db.reset(db);
+    // Opening reads no records. A damaged one would show only later, and then nothing could be
+    // stored any more, not even after a restart.
+    leveldb::ReadOptions everything;
+    everything.verify_checksums = true;
+    everything.fill_cache = false;
+    std::unique_ptr<leveldb::Iterator> entry(m_db->NewIterator(everything));
+    for (entry->SeekToFirst(); entry->Valid();) entry->Next();
+    status = entry->status();
+    entry.reset();
+    if (!status.ok()) m_db.reset();
+    return status;
+}
+
+bool DataBaseOperation::Reopen() {
+    std::unique_lock lock(m_mutex);
+    const auto now = std::chrono::steady_clock::now();
+    if (!m_isOurs || now < m_lastReopen + reopenInterval) return false;
+    m_lastReopen = now;
+    const leveldb::Status status = TryOpen();
+    DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::Reopen] %s", status.ToString().c_str());
+    return status.ok();
 }
 
 void DataBaseOperation::DeleteDB(const std::string& name) {
@@ -102,13 +131,18 @@ void DataBaseOperation::IteratorDB(
 }
 
 bool DataBaseOperation::AddData(const std::string& key, std::string_view value) {
+    if (key.empty()) {
+        DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::AddData] key is empty");
+        return false;
+    }
+    // After a full disk the library refuses every write until the database is opened afresh.
+    return Put(key, value) || (Reopen() && Put(key, value));
+}
+
+bool DataBaseOperation::Put(const std::string& key, std::string_view value) {
     std::shared_lock lock(m_mutex);
     if (!m_db) {
         DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::AddData] db is not opened");
-        return false;
-    }
-    if (key.empty()) {
-        DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::AddData] key is empty");
         return false;
     }
     const leveldb::Status status = m_db->Put(leveldb::WriteOptions(), key, Scramble(value));

@@ -1,9 +1,11 @@
 // The local database of everything that waits to be reported, shared by the data collector and the
 // speed logger. Any thread: opening and deleting exclude the other operations.
 // Without an open database every operation answers false and nothing is kept. A damaged database is
-// repaired, and made anew when that fails; what was in it is lost then.
+// repaired, and made anew when that fails; what was in it is lost then. After a full disk it stores
+// again within a minute.
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <shared_mutex>
@@ -14,6 +16,7 @@ namespace leveldb {
 class Cache;
 class DB;
 struct Options;
+class Status;
 }  // namespace leveldb
 
 class DataBaseOperation {
@@ -38,12 +41,20 @@ public:
     bool ReadData(const std::string& key, std::string& out);
     bool DeleteData(const std::string& key);
 
+    // Between attempts to get a database going again that refuses to store.
+    std::chrono::milliseconds reopenInterval{60000};
+
 private:
     leveldb::Options Options() const;
+    leveldb::Status TryOpen();
+    bool Reopen();
+    bool Put(const std::string& key, std::string_view value);
     void DeleteLocked(const std::string& name);
 
     mutable std::shared_mutex m_mutex;
     const std::unique_ptr<leveldb::Cache> m_cache;
     std::unique_ptr<leveldb::DB> m_db;
     std::string m_name;
+    bool m_isOurs = false;  // was opened, so that no other process has written to it since
+    std::chrono::steady_clock::time_point m_lastReopen;
 };

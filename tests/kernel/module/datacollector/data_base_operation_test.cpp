@@ -1,6 +1,7 @@
 #include "kernel/module/datacollector/data_base_operation.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -8,6 +9,7 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <random>
 
 #include "support/temp_folder.h"
 
@@ -19,6 +21,14 @@ std::map<std::string, std::string> ReadAll(DataBaseOperation& db) {
     std::map<std::string, std::string> entries;
     for (const auto& key : keys) db.ReadData(key, entries[key]);
     return entries;
+}
+
+// Doesn't compress.
+std::string Random(size_t size) {
+    static std::minstd_rand random;
+    std::string text(size, ' ');
+    for (char& c : text) c = char(random() % 256);
+    return text;
 }
 
 class DataBaseTest : public testing::Test {
@@ -60,7 +70,8 @@ TEST_F(DataBaseTest, SurvivesAKilledProcessAndAdmitsOnlyOne) {
         mine.OpenDB(name);
         for (int i = 100; i < 200; ++i) mine.AddData("1_" + std::to_string(i), "record");
         [[maybe_unused]] const auto n = write(ready[1], "x", 1);
-        for (int i = 0;; ++i) mine.AddData("2_" + std::to_string(i), "more");  // killed while writing
+        for (int i = 0;; ++i)
+            mine.AddData("2_" + std::to_string(i), "more");  // killed while writing
     }
     char byte;
     ASSERT_EQ(read(ready[0], &byte, 1), 1);
@@ -96,6 +107,45 @@ TEST_F(DataBaseTest, OpensAgainWhateverFileIsDamaged) {
         EXPECT_TRUE(db.ReadData("1_2", out));
         db.DeleteDB(name);
     }
+}
+
+// Damage in a table shows only when it is merged with others; from then on every write failed.
+TEST_F(DataBaseTest, StoresAgainAfterATableWasDamaged) {
+    {
+        DataBaseOperation former;
+        ASSERT_TRUE(former.OpenDB(name));
+        for (int i = 0; i < 1000; ++i) former.AddData("1_" + std::to_string(i), Random(1000));
+    }
+    ASSERT_TRUE(DataBaseOperation().OpenDB(name));  // turns the log into a table
+    bool isDamaged = false;
+    for (const auto& file : std::filesystem::directory_iterator(name)) {
+        if (file.path().extension() != ".ldb") continue;
+        std::fstream table(file.path(), std::ios::in | std::ios::out);
+        table.seekp(std::streamoff(file_size(file.path()) / 2));
+        table << std::string(9000, '\x5a');
+        isDamaged = true;
+    }
+    ASSERT_TRUE(isDamaged);
+    ASSERT_TRUE(db.OpenDB(name));
+    EXPECT_GT(ReadAll(db).size(), 900u) << "the rest is still there";
+    for (int i = 0; i < 10000; ++i)
+        ASSERT_TRUE(db.AddData("1_" + std::to_string(i), Random(1000))) << i;
+}
+
+TEST_F(DataBaseTest, StoresAgainOnceAFullDiskHasRoom) {
+    const auto limitFiles = [](rlim_t bytes) {
+        const rlimit limit{bytes, RLIM_INFINITY};
+        return setrlimit(RLIMIT_FSIZE, &limit) == 0;
+    };
+    signal(SIGXFSZ, SIG_IGN);
+    ASSERT_TRUE(db.OpenDB(name));
+    ASSERT_TRUE(limitFiles(1100000));  // enough for a log, too little for a merged table
+    int refused = 0;
+    for (int i = 0; i < 3000; ++i) refused += !db.AddData("1_" + std::to_string(i), Random(10000));
+    ASSERT_TRUE(limitFiles(RLIM_INFINITY));
+    EXPECT_GT(refused, 0);
+    db.reopenInterval = {};
+    EXPECT_TRUE(db.AddData("2_1", "new"));
 }
 
 }  // namespace
