@@ -1,6 +1,8 @@
 // Dispatch: which media servers serve a stream. And the probes that tell whether the endpoints
 // which the configuration had switched off work again.
 
+#include <chrono>
+
 #include "av/dispatch/http_request.h"
 #include "av/dispatch/url_template.h"
 #include "av/dispatch/vumo_dns.h"
@@ -36,10 +38,16 @@ DispatchAnswer ReadDispatchAnswer(const std::string& body, CVumoDNS& dns) {
     for (unsigned i = 0; i < portArray.GetArraySize(); ++i)
         ports.push_back(std::to_string(portArray[i].GetInt()));
 
+    // This runs on "mt": however many names there are, they must not hold it up one after another.
+    const auto waitEnd = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+    const auto resolve = [&](const std::string& name) {
+        const bool mayWait = std::chrono::steady_clock::now() < waitEnd;
+        return mayWait ? dns.GetIpOfDomain(name) : dns.GetCache().GetKnown(name);
+    };
     const CVumoJson ipArray = json["ips"];
     const bool isSingle = ipArray.GetArraySize() < 2;
     for (unsigned i = 0; i < ipArray.GetArraySize(); ++i) {
-        for (const auto& address : dns.GetIpOfDomain(ipArray[i].GetStdString())) {
+        for (const auto& address : resolve(ipArray[i].GetStdString())) {
             answer.ips.push_back(address.text);
             if (!isSingle) answer.ports.push_back(i < ports.size() ? ports[i] : "");
         }
@@ -103,8 +111,7 @@ bool CVumoDNS::LaunchDispatchQuery(const DispatchDnsQueryInfo& info, DispatchCal
         GetAppNameFromUrl(info.sourceUrl),
         ServiceStreamName(info.streamName, setting.GetAppID(), setting.GetUseTestEnv()),
         info.isPull ? "pull" : "push");
-    DNS_LOG(ESYSLOG_NOTICE,
-            "[CVumoDNS::LaunchDispatchQuery] query count: %u, custom push url: %s",
+    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] query count: %u, custom push url: %s",
             unsigned(urls.size()), info.customPushUrl.c_str());
     if (urls.empty()) return false;
 
@@ -168,15 +175,15 @@ void CVumoDNS::VerifyCoreFunctionAnchorLogin() {
     if (!http || GetSetting().GetEffectivePublishInfoStrategy() != kStrategyTemplate ||
         GetSetting().GetTargetPublishInfoStrategy() != kStrategyLogin)
         return;
-    http->StartRequest(
-        BuildProbe("VerifyCoreFunctionality-/anchor/login", "/anchor/login", &Setting::GetBaseUrl,
-                   &Setting::GetBackupBaseUrl),
-        [](int, const std::shared_ptr<std::string>& body, int error, int) {
-            DNS_LOG(ESYSLOG_NOTICE,
-                    "[CVumoDNS::VerifyCoreFunctionality] anchor login, error: %u.",
-                    unsigned(error));
-            if (IsRefused(body, error)) GetSetting().SetEffectivePublishInfoStrategy(kStrategyLogin);
-        });
+    http->StartRequest(BuildProbe("VerifyCoreFunctionality-/anchor/login", "/anchor/login",
+                                  &Setting::GetBaseUrl, &Setting::GetBackupBaseUrl),
+                       [](int, const std::shared_ptr<std::string>& body, int error, int) {
+                           DNS_LOG(ESYSLOG_NOTICE,
+                                   "[CVumoDNS::VerifyCoreFunctionality] anchor login, error: %u.",
+                                   unsigned(error));
+                           if (IsRefused(body, error))
+                               GetSetting().SetEffectivePublishInfoStrategy(kStrategyLogin);
+                       });
 }
 
 void CVumoDNS::VerifyCoreFunctionAudiencePlay() {
@@ -184,15 +191,16 @@ void CVumoDNS::VerifyCoreFunctionAudiencePlay() {
     if (!http || GetSetting().GetEffectivePlayInfoStrategy() != kStrategyTemplate ||
         GetSetting().GetTargetPlayInfoStrategy() != kStrategyLogin)
         return;
-    http->StartRequest(
-        BuildProbe("VerifyCoreFunctionality-/hb/get", "/hb/get", &Setting::GetHbBaseUrl,
-                   &Setting::GetBackupHbBaseUrl),
-        [](int, const std::shared_ptr<std::string>& body, int error, int) {
-            DNS_LOG(ESYSLOG_NOTICE,
-                    "[CVumoDNS::VerifyCoreFunctionality] get stream info, error: %u.",
-                    unsigned(error));
-            if (IsRefused(body, error)) GetSetting().SetEffectivePlayInfoStrategy(kStrategyLogin);
-        });
+    http->StartRequest(BuildProbe("VerifyCoreFunctionality-/hb/get", "/hb/get",
+                                  &Setting::GetHbBaseUrl, &Setting::GetBackupHbBaseUrl),
+                       [](int, const std::shared_ptr<std::string>& body, int error, int) {
+                           DNS_LOG(
+                               ESYSLOG_NOTICE,
+                               "[CVumoDNS::VerifyCoreFunctionality] get stream info, error: %u.",
+                               unsigned(error));
+                           if (IsRefused(body, error))
+                               GetSetting().SetEffectivePlayInfoStrategy(kStrategyLogin);
+                       });
 }
 
 void CVumoDNS::VerifyCoreFunctionDispatch() {

@@ -132,44 +132,65 @@ TEST_F(RequestsTest, GoesFromADeadServerToItsBackup) {
     }
 }
 
+// "CODE IP:PORT ..."
+std::string Ask(AVWorld& world, const DispatchDnsQueryInfo& info) {
+    std::promise<std::string> answer;
+    bool isLaunched = false;
+    RunOnMainTaskAndWait([&] {
+        isLaunched =
+            world.dns.LaunchDispatchQuery(info, [&](int code, const auto& ips, const auto& ports) {
+                std::string text = std::to_string(code);
+                for (size_t i = 0; i < ips.size(); ++i)
+                    text += " " + ips[i] + ":" + (i < ports.size() ? ports[i] : "");
+                answer.set_value(text);
+            });
+    });
+    return isLaunched ? answer.get_future().get() : "not launched";
+}
+
 TEST_F(RequestsTest, AsksDispatchForServersAndReusesTheAnswer) {
     const auto world = NewWorld();
     world->InitResults(1);
     world->setting.SetDispatchInfo(
-        {{kResourceRtc, {{kProtocolUdp, {service.http.Url() + "/d?s={STREAM_NAME}", true, {}, {}}}}}});
+        {{kResourceRtc,
+          {{kProtocolUdp, {service.http.Url() + "/d?s={STREAM_NAME}", true, {}, {}}}}}});
     world->dns.GetCache().UpdateDnsLine("two.test", {{"10.0.0.1", 2}, {"10.0.0.2", 2}});
     service.dispatch.SetServers("/d", {"two.test", "10.0.0.3"}, {1935, 80});
 
-    const auto ask = [&](const DispatchDnsQueryInfo& info) {
-        std::promise<std::string> answer;
-        bool isLaunched = false;
-        RunOnMainTaskAndWait([&] {
-            isLaunched = world->dns.LaunchDispatchQuery(
-                info, [&](int code, const auto& ips, const auto& ports) {
-                    std::string text = std::to_string(code);
-                    for (size_t i = 0; i < ips.size(); ++i)
-                        text += " " + ips[i] + ":" + (i < ports.size() ? ports[i] : "");
-                    answer.set_value(text);
-                });
-        });
-        return isLaunched ? answer.get_future().get() : "not launched";
-    };
     const std::string both = "0 10.0.0.1:1935 10.0.0.2:1935 10.0.0.3:80";
-    EXPECT_EQ(ask({.streamName = "s 1"}), both);
+    EXPECT_EQ(Ask(*world, {.streamName = "s 1"}), both);
     service.dispatch.SetServers("/d", {"10.0.0.4"}, {1});
-    EXPECT_EQ(ask({.streamName = "s2", .useCache = true}), both);
-    EXPECT_EQ(ask({.streamName = "s3", .customPushUrl = "rtmp://p/\r\nx: y", .useCache = true}),
-              "0 10.0.0.4:1");
+    EXPECT_EQ(Ask(*world, {.streamName = "s2", .useCache = true}), both);
+    EXPECT_EQ(
+        Ask(*world, {.streamName = "s3", .customPushUrl = "rtmp://p/\r\nx: y", .useCache = true}),
+        "0 10.0.0.4:1");
     service.http.On("GET", "/d", standin::Answer{200, R"({"code":7,"ips":["10.0.0.5"]})"});
-    EXPECT_EQ(ask({.streamName = "s4"}), "7");
-    EXPECT_EQ(ask({.streamName = "s5", .useCache = true}), "7") << "a refusal isn't reused";
-    EXPECT_EQ(ask({.streamName = "s5", .protocol = kProtocolRtmp}), "not launched");
+    EXPECT_EQ(Ask(*world, {.streamName = "s4"}), "7");
+    EXPECT_EQ(Ask(*world, {.streamName = "s5", .useCache = true}), "7") << "a refusal isn't reused";
+    EXPECT_EQ(Ask(*world, {.streamName = "s5", .protocol = kProtocolRtmp}), "not launched");
 
     const auto requests = service.http.Requests("/d");
     ASSERT_EQ(requests.size(), 4u);
     EXPECT_EQ(requests[0].params.at("s"), "s 1");
     EXPECT_TRUE(requests[0].headers.count("grpc-metadata-c"));
     EXPECT_FALSE(requests[1].headers.count("x"));
+}
+
+TEST_F(RequestsTest, AnAnswerFullOfUnknownNamesHoldsNobodyUp) {
+    const auto world = NewWorld();
+    world->InitResults(1);
+    world->setting.SetDispatchInfo(
+        {{kResourceRtc, {{kProtocolUdp, {service.http.Url() + "/d", false, {}, {}}}}}});
+    service.dispatch.SetServers("/d", {"a.test", "b.test", "c.test", "d.test", "10.0.0.1"}, {});
+    std::promise<void> open;
+    world->dns.GetCache().SetResolver([gate = open.get_future().share()](const std::string&) {
+        gate.wait();
+        return HostAddresses{};
+    });
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(Ask(*world, {}), "0 10.0.0.1:");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(4));
+    open.set_value();
 }
 
 TEST_F(RequestsTest, MeasuresServersAndReportsTheSlowestFirst) {
