@@ -47,6 +47,7 @@ struct DnsCacheItem {
     IpLines dns{"dns"};            // of the system's resolver
     IpLines backup{"backup"};      // of the service's configuration
     bool isLookupUseless = false;  // the last look-up found nothing, or not in time
+    uint64_t lastAsked = 0;        // counts questions, not time
 
     // Resolver lines first. Failed ones only when no line of the domain is reachable.
     HostAddresses Answer() const;

@@ -26,6 +26,7 @@ constexpr unsigned kDetectTimer = 0xffff0001;
 constexpr unsigned kRefreshMs = 180000;
 constexpr unsigned kDetectMs = 30000;
 constexpr std::chrono::milliseconds kMaxWait(2000);
+constexpr size_t kMaxNames = 256;
 
 HostAddresses ResolveBySystem(const std::string& domain) {
     ResolvedAddressList list;
@@ -116,6 +117,7 @@ HostAddresses LocalDNSCache::DNSResolve(const std::string& domain, bool* isFromC
     {
         std::lock_guard lock(m_mutex);
         if (const auto item = m_items.find(domain); item != m_items.end()) {
+            item->second.lastAsked = ++m_askCount;
             isHit = !item->second.dns.Lines().empty();
             // A resolver that is of no help isn't waited for again while there is another answer.
             mustWait =
@@ -164,7 +166,9 @@ HostAddresses LocalDNSCache::GetKnown(const std::string& domain) {
     StartLookup(domain);
     std::lock_guard lock(m_mutex);
     const auto item = m_items.find(domain);
-    return item != m_items.end() ? item->second.Answer() : HostAddresses{};
+    if (item == m_items.end()) return {};
+    item->second.lastAsked = ++m_askCount;
+    return item->second.Answer();
 }
 
 void LocalDNSCache::PreResolve(const std::string& domain) {
@@ -246,14 +250,30 @@ void LocalDNSCache::UpdateLines(const std::string& domain, bool isBackup,
                                 const HostAddresses& answer) {
     if (answer.empty()) return;  // what was known may still be right
     std::lock_guard lock(m_mutex);
-    DnsCacheItem& item = m_items[domain];
+    const auto [entry, isNew] = m_items.try_emplace(domain);
+    DnsCacheItem& item = entry->second;
+    if (isNew) item.lastAsked = ++m_askCount;
     IpLines& lines = isBackup ? item.backup : item.dns;
     CACHE_LOG(ESYSLOG_NOTICE,
               "[LocalDNSCache::UpdateLines] domain: %s, ip count: %u, first ip: %s, type: %d",
               domain.c_str(), unsigned(answer.size()), answer.front().text.c_str(),
               int(answer.front().family));
     lines.Update(answer);
+    if (isNew) ForgetOldest();
     CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::Dump] cache size:%d", int(m_items.size()));
+}
+
+// Streams and redirects bring ever new names, and each is looked up again every few minutes.
+void LocalDNSCache::ForgetOldest() {
+    auto oldest = m_items.end();
+    size_t count = 0;
+    for (auto item = m_items.begin(); item != m_items.end(); ++item) {
+        if (!item->second.backup.Lines().empty()) continue;
+        ++count;
+        if (oldest == m_items.end() || item->second.lastAsked < oldest->second.lastAsked)
+            oldest = item;
+    }
+    if (count > kMaxNames) m_items.erase(oldest);
 }
 
 void LocalDNSCache::OnTimer(unsigned id) {

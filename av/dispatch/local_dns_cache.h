@@ -3,7 +3,8 @@
 //
 // Any thread may ask. A known name is answered at once and refreshed behind the caller's back; an
 // unknown one may block him for up to 2000 ms, so names that will be needed are resolved ahead.
-// There is never more than one look-up of a name under way.
+// There is never more than one look-up of a name under way. Beside those whose addresses the
+// configuration gives, 256 names are kept; the one that was asked for the longest ago goes first.
 #pragma once
 
 #include <chrono>
@@ -66,6 +67,7 @@ private:
     void RunLookup(const std::string& domain, Lookup& lookup);
     void SetLookupUseless(const std::string& domain, bool isUseless);
     HostAddresses DoLocalDNSResolve(const std::string& domain);
+    void ForgetOldest();
     void UpdateLines(const std::string& domain, bool isBackup, const HostAddresses& answer);
     void UpdateIp(const std::string& domain, const std::string& ip,
                   const std::function<bool(IpLine&)>& change);
@@ -75,6 +77,7 @@ private:
     std::map<std::string, std::shared_ptr<Lookup>> m_lookups;  // under way
     Resolver m_resolver;
     uint64_t m_lastDetectSeq = 0;
+    uint64_t m_askCount = 0;
 };
 
 }  // namespace VUMO::AV

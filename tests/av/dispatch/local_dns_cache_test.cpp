@@ -140,5 +140,18 @@ TEST_F(LocalDnsCacheTest, AnotherNetworkKeepsOnlyConfiguredAddresses) {
     EXPECT_EQ(Ask("b.test"), "10.0.0.3 ");
 }
 
+TEST_F(LocalDnsCacheTest, ForgetsTheNamesThatNobodyAsksForAnyMore) {
+    cache.UpdateBackupLine("configured.test", {"10.0.0.1"});
+    cache.UpdateDnsLine("old.test", {{"10.0.0.2", 2}});
+    cache.UpdateDnsLine("used.test", {{"10.0.0.3", 2}});
+    for (int i = 0; i < 300; ++i) {
+        cache.UpdateDnsLine(std::to_string(i) + ".test", {{"10.0.0.4", 2}});
+        Ask("used.test");
+    }
+    EXPECT_EQ(Ask("configured.test"), "10.0.0.1 ");
+    EXPECT_EQ(Ask("old.test"), "");
+    EXPECT_EQ(Ask("used.test"), "10.0.0.3 ");
+}
+
 }  // namespace
 }  // namespace VUMO::AV
