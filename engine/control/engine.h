@@ -8,9 +8,9 @@ namespace AVE {
 // What the engine builds when it starts. Values are those of the record modes that upper layers
 // keep in their settings.
 enum class EngineMode : int {
-    RecordOnly = 0,           // every played stream can be recorded as it arrives
-    MixAndRecord = 1,         // played streams are mixed, and only the mix can be recorded
-    MixAndSingle = 2,         // both
+    RecordOnly = 0,    // every played stream can be recorded as it arrives
+    MixAndRecord = 1,  // played streams are mixed, and only the mix can be recorded
+    MixAndSingle = 2,  // both
     MixAndRecordAttachMp3 = 3,
 };
 
@@ -39,7 +39,7 @@ struct MuxerStatus {
 
 // Counters of one play channel. They grow from the begin of the play.
 struct PlayOutStatus {
-    int sourceType = 0;  // 1 RTMP or HTTP-FLV, 2 own transport, 4 external
+    int sourceType = 0;             // 1 RTMP or HTTP-FLV, 2 own transport, 4 external
     uint32_t audioJitter[20] = {};  // how late audio packets came, as a histogram
     int breakCount = 0;
     int totalCount = 0;

@@ -8,14 +8,20 @@
 namespace AVE {
 namespace {
 
-const char* TextOr(const char* text, const char* fallback) { return text ? text : fallback; }
+const char* TextOr(const char* text, const char* fallback) {
+    return text ? text : fallback;
+}
 
 const char* ModeName(EngineMode mode) {
     switch (mode) {
-        case EngineMode::RecordOnly: return "RecordOnly";
-        case EngineMode::MixAndRecord: return "MixAndRecord";
-        case EngineMode::MixAndSingle: return "MixAndSingle";
-        case EngineMode::MixAndRecordAttachMp3: return "MixAndRecordAttachMp3";
+        case EngineMode::RecordOnly:
+            return "RecordOnly";
+        case EngineMode::MixAndRecord:
+            return "MixAndRecord";
+        case EngineMode::MixAndSingle:
+            return "MixAndSingle";
+        case EngineMode::MixAndRecordAttachMp3:
+            return "MixAndRecordAttachMp3";
     }
     return "unknown mode";
 }
@@ -275,9 +281,17 @@ void DestroyEngine(CEngine* engine) {
     delete engine;
 }
 
-int GetMaxChannels() { return GetEngineConfig().GetInt("max_channels", 56); }
-int GetExternalChannelCount() { return 3; }
-const char* GetEngineVersion() { return "0601-3090-g6b3b22a02"; }
-const char* GetEngineBuildTime() { return "211222_155004"; }
+int GetMaxChannels() {
+    return GetEngineConfig().GetInt("max_channels", 56);
+}
+int GetExternalChannelCount() {
+    return 3;
+}
+const char* GetEngineVersion() {
+    return "0601-3090-g6b3b22a02";
+}
+const char* GetEngineBuildTime() {
+    return "211222_155004";
+}
 
 }  // namespace AVE
