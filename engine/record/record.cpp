@@ -170,8 +170,9 @@ bool CRecord::KeepsTime(int64_t ts, bool isFirst) {
         if (isFirst && m_audioFrames == 0) m_audioTs = ts;
         if (ts < m_audioTs) return false;
         const int64_t gap = ts - m_audioTs;
+        // Half a frame less, so that the last silence doesn't fall onto the frame itself.
         if (m_settings.fillSilence && gap > int64_t(2 * m_audioFrameMs * kMs))
-            FillSilence(gap / kMs);
+            FillSilence(gap / kMs - int64_t(m_audioFrameMs / 2));
         m_audioTs = ts;
     }
     m_shared.counters.lastAudioWallMs = MonotonicMs();

@@ -224,7 +224,7 @@ TEST(RecordFiles, SilenceStandsInForMissingAudio) {
     record.Record(hole, MuxType::Mp4, dir.File("b.mp4"));
     record.muxer.Stop();
     EXPECT_EQ(test::DecodeErrors(dir.File("b.mp4")), "");
-    EXPECT_NEAR(CountFrames(dir.File("b.mp4"), "a"), clip.Count(false), 1);
+    EXPECT_EQ(CountFrames(dir.File("b.mp4"), "a"), clip.Count(false));
 }
 
 TEST(RecordFiles, MetadataTellsWhatWasRecorded) {
