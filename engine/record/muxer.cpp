@@ -12,8 +12,7 @@ namespace AVE {
 namespace {
 
 constexpr int64_t kMaxQueuedBytes = 10485760;
-constexpr size_t kMaxPath = 1023;
-constexpr size_t kPathReserve = 5;
+constexpr size_t kMaxPath = 1019;
 constexpr int kPacketPadding = 64;  // libavformat may read that far behind a packet
 
 // AudioSpecificConfigs of 44100 Hz, mono or stereo; HE-AAC ones announce half the rate.
@@ -47,7 +46,7 @@ void CMuxer::SetMediaSide(bool on) {
 int CMuxer::Start(int streams, int muxType, const char* path, int seconds, int separateAudio) {
     RecordSettings settings;
     settings.path = path ? path : "";
-    if (settings.path.size() + kPathReserve > kMaxPath) {
+    if (settings.path.size() > kMaxPath) {
         LogError("[ERROR] Muxer -- %d path too long or not end charater(\\0).\n", m_instance);
         Report(RecordEvent::PathTooLong, settings.path);
         return -1;

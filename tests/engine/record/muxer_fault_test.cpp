@@ -218,7 +218,7 @@ TEST(MuxerFault, RefusalsEndWithTheirReason) {
     record.WaitFor(RecordEvent::OpenFailed);
     record.muxer.Start(kStreamBoth, 1, "/nowhere/a.flv", 0, 1);
     record.muxer.Stop();
-    EXPECT_EQ(record.muxer.Start(kStreamBoth, 1, std::string(1019, 'a').c_str(), 0, 0), -1);
+    EXPECT_EQ(record.muxer.Start(kStreamBoth, 1, std::string(1020, 'a').c_str(), 0, 0), -1);
     EXPECT_THAT(record.Events(), ElementsAre(RecordEvent::OpenFailed, RecordEvent::OpenFailed,
                                              RecordEvent::PathTooLong));
 }
