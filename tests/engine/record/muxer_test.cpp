@@ -52,6 +52,25 @@ TEST_P(MuxerContainer, HoldsEveryFrame) {
     EXPECT_NEAR(test::DurationSeconds(path), 4.0, 0.2);
 }
 
+// No frame is lost between Start and the begin of the record on the muxer's thread, and the clocks
+// of the two have nothing to do with each other.
+TEST(Muxer, ReplacingRecordBeginsWithTheNextFrame) {
+    const Clip& clip = EncodeClip();
+    const TempDir dir;
+    TestRecord record;
+    record.Record(clip.MovedBy(72000000000), MuxType::Flv, dir.File("a.flv"));
+    record.Record(clip, MuxType::Mp4, dir.File("b.mp4"));
+    record.muxer.Stop();
+    EXPECT_THAT(record.Events(),
+                ElementsAre(RecordEvent::Accepted, RecordEvent::Begun, RecordEvent::Accepted,
+                            RecordEvent::Begun, RecordEvent::Ended));
+    for (const char* name : {"a.flv", "b.mp4"}) {
+        EXPECT_EQ(DecodeErrors(dir.File(name)), "");
+        EXPECT_EQ(CountFrames(dir.File(name), "v"), 100);
+        EXPECT_NEAR(test::DurationSeconds(dir.File(name)), 4.0, 0.2);
+    }
+}
+
 constexpr Case kCases[] = {
     {"Flv", "a.flv", MuxType::Flv, 3, 0, "libx264", "aac"},
     {"Mp4", "a.mp4", MuxType::Mp4, 3, 0, "libx264", "aac"},
