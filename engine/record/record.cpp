@@ -195,7 +195,8 @@ void CRecord::FillSilence(int64_t gapMs) {
 // `raw` has room for an ADTS header in front.
 bool CRecord::WriteAudioPacket(std::span<uint8_t> raw, int64_t ts) {
     CRecordOutput& output = AudioOutput();
-    if (output.IsSegmentFull(ts, kAudioSlack) || (!m_gate.IsOpen() && output.IsTimeSpent(ts)))
+    if (output.IsSegmentFull(ts, kAudioSlack) ||
+        ((HasSeparateAudio() || !m_gate.IsOpen()) && output.IsTimeSpent(ts)))
         output.Rotate(ts);
     if (output.Container() && !output.Container()->UpdateAudio(m_audio)) {
         output.Rotate(ts);

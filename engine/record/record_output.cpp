@@ -10,7 +10,8 @@ namespace AVE {
 namespace {
 
 constexpr int64_t kSecond = 10000000;
-constexpr int64_t kFlvDays = 24;
+constexpr int64_t kFlvHours = 24 * 24;
+constexpr int64_t kMpegTsHours = 26;
 constexpr int kSeparateAudioCache = CRecordFile::kMinCache;
 
 const char* Extension(MuxType type) {
@@ -131,8 +132,12 @@ bool CRecordOutput::IsSegmentFull(int64_t ts, float slackSeconds) const {
 }
 
 bool CRecordOutput::IsTimeSpent(int64_t ts) const {
-    return m_container && m_container->Type() == MuxType::Flv &&
-           ts - m_fileBegin > kFlvDays * 24 * 3600 * kSecond;
+    if (!m_container) return false;
+    const MuxType type = m_container->Type();
+    const int64_t hours = type == MuxType::Flv      ? kFlvHours
+                          : type == MuxType::MpegTs ? kMpegTsHours
+                                                    : 0;
+    return hours != 0 && ts - m_fileBegin > hours * 3600 * kSecond;
 }
 
 void CRecordOutput::CloseFile(int64_t ts, bool announce) {

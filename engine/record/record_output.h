@@ -54,7 +54,8 @@ public:
     CContainer* Container() { return m_container.get(); }
     // A segment is as long as it should be, give or take `slackSeconds`.
     bool IsSegmentFull(int64_t ts, float slackSeconds) const;
-    // FLV counts milliseconds in 31 bits: after 24 days a record has to go on in another file.
+    // FLV counts milliseconds in 31 bits, MPEG-TS 90000ths of a second in 33: after 24 days, or 26
+    // hours, a record has to go on in another file.
     bool IsTimeSpent(int64_t ts) const;
     // Ends the file; the next frame begins another.
     void Rotate(int64_t ts) { CloseFile(ts, true); }

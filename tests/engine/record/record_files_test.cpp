@@ -159,37 +159,45 @@ TEST(RecordFiles, NewAudioGoesOnInANewFileWhereItMust) {
     }
 }
 
-// Times of FLV wrap after 24.8 days. The clip goes on 20 days later, and again.
-TEST(RecordFiles, FlvGoesOnBeforeItsTimeWraps) {
-    const TempDir dir;
+// Times of FLV wrap after 24.8 days, those of MPEG-TS after 26.5 hours. The clip goes on after most
+// of that, and again.
+TEST(RecordFiles, GoesOnInANewFileBeforeTimesWrap) {
+    const struct {
+        const char* name;
+        MuxType type;
+        int64_t hours;
+    } cases[] = {{"a.flv", MuxType::Flv, 480}, {"a.ts", MuxType::MpegTs, 20}};
     const Clip clip = EncodeClip({.seconds = 1}).Only(true);
-    TestRecord told;
-    CStreamFormats formats;
-    RecordClock clock;
-    RecordCounters counters;
-    CAvcConfig avc;
-    CRecord record({.path = dir.File("a.flv")},
-                   {told.muxer.Sinks(), formats, clock, counters, avc});
-    ASSERT_TRUE(record.Open());
-    CDataBufferPool pool;
-    for (int64_t days : {0, 20, 40}) {
-        for (const Clip::Frame& f : clip.MovedBy(days * 24 * 3600 * kSecond).frames) {
-            const auto frame = pool.Alloc();
-            frame->AllocBuffer(int(f.data.size()));
-            std::ranges::copy(f.data, frame->planes[0].data);
-            frame->planes[0].length = int(f.data.size());
-            frame->dts = f.dts;
-            frame->pts = f.pts;
-            frame->flags = f.isKey ? uint32_t{kFrameKey} : 0;
-            frame->format = clip.video;
-            record.WriteVideo(frame);
+    for (const auto& c : cases) {
+        const TempDir dir;
+        TestRecord told;
+        CStreamFormats formats;
+        RecordClock clock;
+        RecordCounters counters;
+        CAvcConfig avc;
+        CRecord record({.path = dir.File(c.name), .type = c.type},
+                       {told.muxer.Sinks(), formats, clock, counters, avc});
+        ASSERT_TRUE(record.Open());
+        CDataBufferPool pool;
+        for (int64_t part : {0, 1, 2}) {
+            for (const Clip::Frame& f : clip.MovedBy(part * c.hours * 3600 * kSecond).frames) {
+                const auto frame = pool.Alloc();
+                frame->AllocBuffer(int(f.data.size()));
+                std::ranges::copy(f.data, frame->planes[0].data);
+                frame->planes[0].length = int(f.data.size());
+                frame->dts = f.dts;
+                frame->pts = f.pts;
+                frame->flags = f.isKey ? uint32_t{kFrameKey} : 0;
+                frame->format = clip.video;
+                record.WriteVideo(frame);
+            }
         }
+        record.Close();
+        const auto files = told.Files();
+        ASSERT_EQ(files.size(), 2u) << c.name;
+        EXPECT_NEAR(test::DurationSeconds(files[0].path), double(c.hours) * 3600 + 1, 1);
+        EXPECT_NEAR(test::DurationSeconds(files[1].path), 1, 0.2);
     }
-    record.Close();
-    const auto files = told.Files();
-    ASSERT_EQ(files.size(), 2u);
-    EXPECT_NEAR(test::DurationSeconds(files[0].path), 20 * 24 * 3600 + 1, 1);
-    EXPECT_NEAR(test::DurationSeconds(files[1].path), 1, 0.2);
 }
 
 TEST(RecordFiles, ShortRecordWithoutAPictureHoldsItsAudio) {
