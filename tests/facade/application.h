@@ -31,7 +31,7 @@ public:
         EXPECT_TRUE(service.Start(port));
         port = service.http.Port();
         service.ServeHostNames();
-        VUMO::TIVORA::SetLogDir(getenv("FLOG") ? getenv("FLOG") : dir.Path().c_str());
+        VUMO::TIVORA::SetLogDir(dir.Path().c_str());
         VUMO::TIVORA::SetCallback(this);
         VUMO::TIVORA::SetLivePlayerCallback(this);
     }

@@ -166,8 +166,11 @@ TEST_F(RecordRoom, NextFileOfTheSameStreamLosesNothing) {
 }
 
 TEST_F(RecordRoom, TheThirteenthStreamIsRefused) {
-    std::vector<test::ChildProcess> feeds;
-    for (int i = 0; i < kStreams; ++i) feeds.push_back(media->Publish(clip, Stream(i)));
+    // One process feeds them all.
+    std::vector<std::string> others;
+    for (int i = 1; i < kStreams; ++i)
+        others.insert(others.end(), {"-f", "flv", media->RtmpUrl(Stream(i)), "-c", "copy"});
+    auto feed = media->Publish(clip, "s0", 1, others);
     app.EnterRoom();
     ASSERT_EQ(GetMaxRecordCount(), kStreams - 1);
     for (int i = 0; i < kStreams; ++i) ASSERT_TRUE(Start(Stream(i), Path(Stream(i))));

@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
 # Installs the library into a folder of its own and builds an application against it as users do.
-# The application includes every exported header, each also compiled alone.
+# The application includes every exported header, each also compiled alone. The README's program is
+# built too.
 set -euo pipefail
 build=$1 compiler=$2
 here=$(cd "$(dirname "$0")" && pwd)
@@ -16,7 +17,9 @@ for header in "$work"/prefix/include/tivora/*.h; do
     echo "#include \"$name\"" >> "$work/all.h"
 done
 
+sed -n '/^```cpp$/,/^```$/{/^```/!p}' "$here/../../README.md" > "$work/readme.cpp"
+
 cmake -S "$here" -B "$work/app" -DCMAKE_PREFIX_PATH="$work/prefix" -DCMAKE_CXX_COMPILER="$compiler" \
-    -DALL_HEADERS="$work" > /dev/null
+    -DGENERATED="$work" > /dev/null
 cmake --build "$work/app" > "$work/log" || { cat "$work/log"; exit 1; }
 "$work/app/application"
