@@ -55,7 +55,7 @@ void VumoTivoraImpl::Post(Job job) {
 
 bool VumoTivoraImpl::InitSDK(unsigned appID, const unsigned char* sign, int signSize) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::InitSDKInner] appid: %u", appID);
-    if (appID == 0) {
+    if (appID == 0 && !m_inited) {
         TV_LOG(ESYSLOG_ERROR,
                "[VumoTivoraImpl::InitSDK] INIT ORBEX FAILED. The application ID is 0");
         return true;

@@ -71,7 +71,10 @@ PlayState* VumoTivoraImpl::BeginPlay(const std::string& streamID, VumoStreamExtr
 bool VumoTivoraImpl::StopPlayingStream(const char* streamID) {
     TV_LOG(ESYSLOG_NOTICE, "KEY_PLAY [VumoTivoraImpl::StopPlayingStream] stream: %s",
            Shown(streamID));
-    if (!streamID) return false;
+    if (!streamID) {
+        TV_LOG(ESYSLOG_ERROR, "KEY_PLAY [VumoTivoraImpl::StopPlayingStream] refused: no stream ID");
+        return false;
+    }
     RunOnMain([this, streamID = std::string(streamID)] {
         if (PlayState* const play = m_plays.Find(streamID)) return StopPlay(*play);
         TV_LOG(ESYSLOG_WARNING, "KEY_PLAY [VumoTivoraImpl::StopPlayingStream] stream: %s NOT FOUND",

@@ -182,9 +182,11 @@ bool VumoTivoraImpl::GetRecordStatus(const char* streamID, VumoRecordStatus& sta
         int channel = -1;
         if (streamID) {
             const PlayState* const play = m_plays.Find(streamID);
-            if (!play) {
-                TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::GetRecordStatus] cannot find channel %s",
-                       streamID);
+            // Without a record the channel would tell of its former one.
+            if (!play || !play->IsRecorded()) {
+                TV_LOG(ESYSLOG_NOTICE,
+                       "[VumoTivoraImpl::GetRecordStatus] cannot find channel %s: not %s", streamID,
+                       play ? "recorded" : "played");
                 return;
             }
             channel = play->channel;

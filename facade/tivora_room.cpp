@@ -59,7 +59,10 @@ void VumoTivoraImpl::SetCustomToken(const char* token) {
 bool VumoTivoraImpl::LoginRoom(const char* roomID, ROOM::VumoRoomRole role, const char* roomName) {
     TV_LOG(ESYSLOG_NOTICE, "KEY_LOGIN [VumoTivoraImpl::LoginRoom] room: %s, role: %d",
            Shown(roomID), role);
-    if (!roomID) return false;
+    if (!roomID) {
+        TV_LOG(ESYSLOG_ERROR, "KEY_LOGIN [VumoTivoraImpl::LoginRoom] refused: no room ID");
+        return false;
+    }
     if (!m_inited)
         TV_LOG(ESYSLOG_WARNING,
                "KEY_LOGIN [VumoTivoraImpl::LoginRoom] waits for InitSDK, which was not called");

@@ -36,7 +36,8 @@ using VUMO::ROOM::VumoUser;
 // --- Set-up ---
 
 // `sign` is the signature that the service issued for the application. Always true: the outcome
-// comes by OnInitSDK. Ignored while the SDK is initialised.
+// comes by OnInitSDK, except for an application ID of 0, which only the log tells of. Ignored while
+// the SDK is initialised.
 TIVORA_API bool InitSDK(unsigned int appID, unsigned char* sign, int signSize);
 TIVORA_API bool InitSDK(unsigned int appID);
 // Ends all records, leaves the room and waits. No callback comes afterwards, except from inside a
@@ -67,7 +68,7 @@ TIVORA_API bool InitPlatform(void* jvm, void* context);
 TIVORA_API bool SetNetType(int type);  // false: the library sees the network itself
 
 // --- Callbacks. Null takes one back. These wait, also for a call of the former callback that still
-// runs on another thread: afterwards it may be destroyed. ---
+// runs on another thread: afterwards it may be destroyed. Inside a callback they don't. ---
 
 TIVORA_API bool SetCallback(ICallback* callback);
 TIVORA_API bool SetLivePlayerCallback(ILivePlayerCallback* callback);

@@ -14,7 +14,8 @@ protected:
     static void SetUpTestSuite() {
         media = new test::MediaServer;
         ASSERT_TRUE(media->Start());
-        clip = media->MakeClip("clip.flv", {.seconds = 100, .width = 160, .height = 90});
+        clip = media->MakeClip("clip.flv",
+                               {.seconds = 100, .width = 160, .height = 90, .fps = 10, .gop = 5});
         ASSERT_FALSE(clip.empty());
     }
     static void TearDownTestSuite() { delete media; }
@@ -194,6 +195,8 @@ TEST_F(RecordRoom, AStreamThatIsPlayedCanBeRecorded) {
     auto feed = media->Publish(clip, "s0");
     app.EnterRoom();
     ASSERT_TRUE(StartPlayingStream("s0", nullptr, nullptr));
+    VumoRecordStatus status;
+    EXPECT_FALSE(GetRecordStatus("s0", status)) << "not recorded yet";
     ASSERT_TRUE(Start("s0", Path("early")));  // the play has only been asked for
     EXPECT_TRUE(WaitForLength("s0", 500));
     UnInitSDK();
