@@ -49,7 +49,8 @@ RoomAnswer ReadAnswer(int error, const std::string* body) {
     const size_t first = body->find_first_not_of(" \t\r\n");
     if (first == std::string::npos || (*body)[first] != '{' || !root.Parse(body->c_str()))
         return {.result = kUnreadableAnswer};
-    const uint32_t code = root["code"].GetUInt();
+    uint32_t code = root["code"].GetUInt();
+    if (code == 0) code = static_cast<uint32_t>(root["code"].GetInt());  // below 0: refused too
     return {.result = code ? static_cast<int>(code | kServiceError) : 0, .data = root["data"]};
 }
 

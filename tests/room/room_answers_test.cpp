@@ -23,6 +23,7 @@ TEST(RoomAnswers, ResultTellsWhereARequestFailed) {
         {"HTTP status", 1000000404, R"({"code":5})", 1000000404},
         {"service", 0, R"({"code":201})", 1048777},
         {"service, as text", 0, R"( {"code":"5"})", 0x100005},
+        {"service, below 0", 0, R"({"code":-5})", -5},
         {"page of a proxy", 0, "<html>", 0x100001},
         {"no object", 0, "[1]", 0x100001},
         {"cut", 0, R"({"code":0,"da)", 0x100001},
