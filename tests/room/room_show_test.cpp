@@ -168,6 +168,7 @@ TEST_F(RoomShowTest, ALoginThatIsGivenUpLeavesNothingBehind) {
         Client().OnLoginRoomResult(0, other);
     });
     EXPECT_THAT(recorder.Until("state 1 0 r"), ElementsAre("state 1 0 r")) << "no silent end";
+    Run([&] { EXPECT_EQ(left.back(), "r"); });
 }
 
 TEST_F(RoomShowTest, ReloginReportsTheConnectionAndLoginTheLogin) {

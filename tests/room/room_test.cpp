@@ -266,12 +266,14 @@ TEST(Room, LogsInOverHttpsWithAKnownAuthorityOnly) {
         });
         AV::ServiceValues values = AV::GetServiceValues();
         values.alphaRoomHost = "room.example:" + std::to_string(service.http.Port());
-        AV::SetServiceValues(values);
+        AV::RunOnMainTaskAndWait([&] { AV::SetServiceValues(values); });  // read there
         UpdateDomainName("", "", true);
 
         TestRoom me;
         me.Login("r");
         EXPECT_THAT(me.recorder.Until("login 0 r"), ElementsAre("login 0 r"));
+        service.room.AddStream("r", {"anna", "s", ""});  // pushed with the key that came over TLS
+        EXPECT_THAT(me.recorder.Until("added r s"), ElementsAre("added r s"));
         me.room->LogoutRoom();
         EXPECT_THAT(me.recorder.Until("logout 0 r"), ElementsAre("logout 0 r"));
 

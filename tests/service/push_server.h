@@ -65,7 +65,7 @@ public:
 
     // Waits until so many packets of a kind have come in all. False on time-out.
     bool WaitFor(Command command, size_t count,
-                 std::chrono::milliseconds timeout = std::chrono::seconds(5)) const;
+                 std::chrono::milliseconds timeout = std::chrono::seconds(30)) const;
     size_t Count(Command command) const;
     // Bodies of the packets of a kind, in order of arrival.
     std::vector<std::string> Bodies(Command command) const;

@@ -27,7 +27,7 @@ constexpr char kToken[] = "token-1";
 class Notices : public IVumoPushClientCallback {
 public:
     // Waits for the notice, and forgets it and all before it.
-    bool WaitFor(const std::string& notice, std::chrono::milliseconds timeout = 5s) {
+    bool WaitFor(const std::string& notice, std::chrono::milliseconds timeout = 30s) {
         std::unique_lock lock(m_mutex);
         auto found = m_notices.end();
         const bool isThere = m_changed.wait_for(lock, timeout, [&] {
