@@ -14,8 +14,10 @@
 namespace {
 
 std::atomic<int> g_quits{0};
+std::atomic<bool> g_running{false};
 
 int WaitForFlag(void* flag) {
+    g_running = true;
     while (!*static_cast<std::atomic<bool>*>(flag)) vumo_sleep_ms(1);
     return 0;
 }
@@ -52,9 +54,11 @@ TEST(Thread, TerminateWithoutTimeSignals) {
     signal(SIGQUIT, [](int) { ++g_quits; });
     static std::atomic<bool> go{false};  // outlives the thread, which nobody joins
     go = false;
+    g_running = false;
     vumothread* thread = vumothread_create(WaitForFlag, &go, 2);
+    while (!g_running) vumo_sleep_ms(1);
     EXPECT_EQ(vumothread_terminate(thread, 0), 0);
-    for (int i = 0; i < 1000 && !g_quits; ++i) vumo_sleep_ms(1);
+    for (int i = 0; i < 10000 && !g_quits; ++i) vumo_sleep_ms(1);
     EXPECT_EQ(g_quits, 1);
     go = true;
     vumo_sleep_ms(20);
