@@ -141,9 +141,11 @@ int CEngineImpl::Stop() {
     for (auto& channel : m_channels) channel->FinishRecord();
     m_graph.Stop();
     m_cloudRecorder = false;
-    m_channels.clear();
-    m_started = false;
     Log("[INFO] engine -- stopped\n");
+    Log("[INFO] engine -- destroy\n");
+    m_channels.clear();
+    Log("[INFO] engine -- destroy: done\n");
+    m_started = false;
     return 0;
 }
 
@@ -218,8 +220,10 @@ int CEngineImpl::RefuseRecord(int channel, const char* path, int reason) {
 
 int CEngineImpl::StartRecord(int channel, const char* path, const RecordOptions& options) {
     path = TextOr(path, "");
-    Log("[INFO] engine -- start record[%d], %s, [%d], [%d], [%d], [%d]\n", channel, path,
-        options.streamTypes, options.fragmentSeconds, options.outputMode, options.separateAudio);
+    constexpr int kAttachedMp3 = 0;  // only a mix has one
+    Log("[INFO] engine -- start record[%d], %s, [%d], [%d], [%d], [%d], [%d]\n", channel, path,
+        options.streamTypes, options.fragmentSeconds, options.outputMode, kAttachedMp3,
+        options.separateAudio);
     auto* target = Channel(channel);
     if (!target) {
         LogError("[ERROR] engine -- start record failed: %d\n", channel);

@@ -12,6 +12,27 @@ void CEngineReceivers::SetMediaSide(CEngine::MediaSideFunction function, void* u
     m_mediaSideUser = user;
 }
 
+void CEngineReceivers::SetPlaying(int channel, bool playing) {
+    std::lock_guard lock(m_playingMutex);
+    if (playing)
+        m_playing.insert(channel);
+    else
+        m_playing.erase(channel);
+    Log("[Info] engine -- active play channels count: %d\n", int(m_playing.size()));
+}
+
+void CEngineReceivers::OnPlayBegin(int channel, const char* url, uint64_t userValue) {
+    SetPlaying(channel, true);
+    if (auto* receiver = notify.load()) receiver->AVE_OnPlayBegin(channel, url, userValue);
+}
+
+void CEngineReceivers::OnPlayEnd(int channel, const char* url, int reason, uint64_t userValue,
+                                 std::span<const uint8_t> detail) {
+    SetPlaying(channel, false);
+    if (auto* receiver = notify.load())
+        receiver->AVE_OnPlayEnd(channel, url, reason, userValue, detail.data(), int(detail.size()));
+}
+
 void CEngineReceivers::OnRecordBegin(int channel, const std::string& path) {
     if (auto* receiver = notify.load())
         receiver->AVE_OnRecordBegin(channel, path.c_str());

@@ -3,6 +3,8 @@
 #include <atomic>
 #include <cstdint>
 #include <mutex>
+#include <set>
+#include <span>
 #include <string>
 
 #include "engine/control/engine.h"
@@ -20,6 +22,9 @@ public:
     // Null switches it off.
     void SetMediaSide(CEngine::MediaSideFunction function, void* user);
 
+    void OnPlayBegin(int channel, const char* url, uint64_t userValue);
+    void OnPlayEnd(int channel, const char* url, int reason, uint64_t userValue,
+                   std::span<const uint8_t> detail);
     void OnRecordBegin(int channel, const std::string& path);
     // `code` is a RecordEvent; the receiver gets its own numbering.
     void OnRecordEnd(int channel, const std::string& path, int code);
@@ -31,6 +36,11 @@ public:
     void OnMediaSide(int channel, const uint8_t* data, int size);
 
 private:
+    // Keeps and logs the channels that play. One may begin or end twice.
+    void SetPlaying(int channel, bool playing);
+
+    std::mutex m_playingMutex;
+    std::set<int> m_playing;
     std::mutex m_mediaSideMutex;  // a function is only called with its own pointer
     CEngine::MediaSideFunction m_mediaSide = nullptr;
     void* m_mediaSideUser = nullptr;

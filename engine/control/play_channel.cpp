@@ -27,14 +27,11 @@ void CPlayChannel::ConnectSource(CEngineReceivers& receivers) {
     NetSourceCallbacks callbacks;
     callbacks.playStarted = [this, &receivers](const char* url, uint64_t userValue, const char*,
                                                SourceType) {
-        if (auto* notify = receivers.notify.load())
-            notify->AVE_OnPlayBegin(m_index, url, userValue);
+        receivers.OnPlayBegin(m_index, url, userValue);
     };
     callbacks.playEnded = [this, &receivers](const char* url, int reason, uint64_t userValue,
                                              std::span<const uint8_t> detail) {
-        if (auto* notify = receivers.notify.load())
-            notify->AVE_OnPlayEnd(m_index, url, reason, userValue, detail.data(),
-                                  int(detail.size()));
+        receivers.OnPlayEnd(m_index, url, reason, userValue, detail);
     };
     callbacks.remoteMicOperation = [this, &receivers](int operation, int reason) {
         if (auto* notify = receivers.notify.load())
