@@ -1,9 +1,10 @@
 #include "av/net/http_center.h"
 
 #include <atomic>
-#include <chrono>
 #include <cstdlib>
 #include <mutex>
+#include <utility>
+#include <vector>
 
 #include "av/net/log_url.h"
 #include "av/net/socket_event.h"
@@ -11,6 +12,7 @@
 #include "base/ids.h"
 #include "base/log.h"
 #include "base/queue_runner.h"
+#include "base/system.h"
 #include "base/time_util.h"
 
 namespace VUMO::BASE {
@@ -24,12 +26,34 @@ constexpr long kMaxConnections = 60;
 
 std::atomic<CVumoHttpCenter*> g_center{nullptr};
 
-// Held while libcurl may use OpenSSL. The process's exit takes it for good: OpenSSL's tables go
-// then, and "hc" may still be running.
-std::recursive_timed_mutex& TlsGate() {
-    static auto& gate = *new std::recursive_timed_mutex;
-    return gate;
-}
+// Held while libcurl may use OpenSSL, whose tables go when the process exits. "hc" may still be
+// running then: from that moment this is false, and libcurl has to be left alone.
+class TlsUse {
+public:
+    TlsUse() : m_lock(Gate().mutex) {}
+    explicit operator bool() const { return !Gate().closed; }
+
+    static void EndForGood() {
+        Gate().closed = true;
+        // A call that is still running may end.
+        std::unique_lock lock(Gate().mutex, std::try_to_lock);
+        for (int ms = 0; !lock && ms < 2000; ++ms) {
+            vumo_sleep_ms(1);
+            (void)lock.try_lock();
+        }
+    }
+
+private:
+    struct State {
+        std::recursive_mutex mutex;
+        std::atomic<bool> closed{false};
+    };
+    static State& Gate() {
+        static State& state = *new State;
+        return state;
+    }
+    std::lock_guard<std::recursive_mutex> m_lock;
+};
 
 }  // namespace
 
@@ -54,7 +78,7 @@ CVumoHttpCenter::CVumoHttpCenter() : m_hc(MakeRef<CVUMOTaskIO>("hc", 10, 1)) {
     std::call_once(once, [] {
         curl_global_init(CURL_GLOBAL_ALL);  // never undone: the application may use libcurl as well
         // After OpenSSL has registered its clean-up, so that this runs before.
-        std::atexit([] { (void)TlsGate().try_lock_for(std::chrono::seconds(2)); });
+        std::atexit(TlsUse::EndForGood);
     });
     CreateMulti();
 }
@@ -62,9 +86,15 @@ CVumoHttpCenter::CVumoHttpCenter() : m_hc(MakeRef<CVUMOTaskIO>("hc", 10, 1)) {
 CVumoHttpCenter::~CVumoHttpCenter() {
     // Everything posted before runs first; what comes after finds the centre closed.
     PostToHc([this] {
-        std::lock_guard gate(TlsGate());
         m_closed = true;
         m_sockets.clear();
+        const TlsUse tls;
+        if (!tls) {
+            // Kept for what is left of the process, with all that they point at.
+            static auto& remains = *new std::vector<std::pair<CURLM*, decltype(m_requests)>>;
+            remains.emplace_back(m_multi, std::move(m_requests));
+            return;
+        }
         for (const auto& [easy, request] : m_requests) curl_multi_remove_handle(m_multi, easy);
         m_requests.clear();
         curl_multi_cleanup(m_multi);
@@ -173,7 +203,8 @@ void CVumoHttpCenter::CollectFinished() {
         CURL* easy = message->easy_handle;
         const CURLcode result = message->data.result;
         {
-            std::lock_guard gate(TlsGate());
+            const TlsUse tls;
+            if (!tls) return;
             curl_multi_remove_handle(m_multi, easy);  // message is gone
         }
         auto found = m_requests.extract(easy);
@@ -248,10 +279,11 @@ void CVumoHttpCenter::SetNeedsCleanCacheConnections() {
 }
 
 void CVumoHttpCenter::CleanConnections() {
+    const TlsUse tls;
+    if (!tls) return;
     vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
                   "[CVumoHttpCenter::SetNeedsCleanCacheConnections] CLEANUP MULTI HANDLE %p.",
                   m_multi);
-    std::lock_guard gate(TlsGate());
     const CURLMcode result = curl_multi_cleanup(m_multi);
     if (result != CURLM_OK)
         vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
@@ -277,8 +309,9 @@ void CVumoHttpCenter::CreateMulti() {
 
 void CVumoHttpCenter::SocketAction(curl_socket_t socket, int flags) {
     {
+        const TlsUse tls;
+        if (!tls) return m_sockets.clear();  // or they would report for ever
         int running = 0;
-        std::lock_guard gate(TlsGate());
         curl_multi_socket_action(m_multi, socket, flags, &running);
     }
     CollectFinished();

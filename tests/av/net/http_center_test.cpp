@@ -276,6 +276,19 @@ TEST(HttpCenterDeathTest, TheProcessMayExitInTheMiddleOfRequests) {
         std::exit(0);
     };
     for (int i = 0; i < 3; ++i) EXPECT_EXIT(exitBusy(), testing::ExitedWithCode(0), "");
+
+    // As a static object does that was made before the centre.
+    const auto destroyAtExit = [&] {
+        static HttpFixture* http;
+        std::atexit([] { delete http; });
+        alarm(30);
+        standin::SilentServer silent;
+        http = new HttpFixture;
+        auto unanswered = http->StartGet("http://127.0.0.1:" + std::to_string(silent.Port()));
+        std::this_thread::sleep_for(std::chrono::milliseconds(30));
+        std::exit(0);
+    };
+    EXPECT_EXIT(destroyAtExit(), testing::ExitedWithCode(0), "");
 }
 
 TEST(HttpCenter, StartsAndStopsWithoutLeaks) {
