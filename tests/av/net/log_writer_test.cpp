@@ -14,6 +14,7 @@ namespace {
 // One process has one log, so the tests share it and start it anew.
 class LogWriterTest : public testing::Test {
 protected:
+    void SetUp() override { Log("takes what earlier tests logged with it: no file is open"); }
     void Start(uint64_t maxSize) {
         init_log((av.folder / "1.txt").c_str(), (av.folder / "2.txt").c_str(),
                  (av.folder / "3.txt").c_str(), maxSize);
