@@ -1,5 +1,8 @@
 #include "av/settings/setting.h"
 
+#include <algorithm>
+#include <ctime>
+
 #include "av/settings/av_context.h"
 #include "av/settings/av_signals.h"
 #include "av/settings/version.h"
@@ -29,6 +32,13 @@ ProcessSetting& Process() {
 std::string GetLogPath(int index) {
     std::lock_guard lock(Process().mutex);
     return Process().logPaths[index];
+}
+
+// Goes on while the machine sleeps, and nobody can set it.
+int64_t UptimeSec() {
+    timespec now{};
+    clock_gettime(CLOCK_BOOTTIME, &now);
+    return now.tv_sec;
 }
 
 }  // namespace
@@ -171,16 +181,15 @@ void Setting::SetServerSystemTime(uint64_t seconds) {
                       "[Setting::SetServerSystemTime] systemTime is zero");
         return;
     }
-    m_serverTimeOffset = static_cast<int64_t>(seconds - GetCurrentTimeMs() / 1000);
+    m_serverTimeOffset = static_cast<int64_t>(seconds) - UptimeSec();
     vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[Setting::SetServerSystemTime] delta %lld",
-                  static_cast<long long>(m_serverTimeOffset));
+                  static_cast<long long>(seconds - GetCurrentTimeMs() / 1000));
 }
 
 uint64_t Setting::GetServerTime() const {
     std::lock_guard lock(m_mutex);
     if (!m_serverTimeKnown) return 0;
-    const int64_t now = static_cast<int64_t>(GetCurrentTimeMs() / 1000) + m_serverTimeOffset;
-    return now > 0 ? now : 0;
+    return std::max<int64_t>(UptimeSec() + m_serverTimeOffset, 0);
 }
 
 void Setting::SetPlayCalcParams(const PlayCalcParams& p) {

@@ -144,7 +144,7 @@ private:
 
     std::atomic<bool> m_networkConnected{true};
     bool m_serverTimeKnown = false;
-    int64_t m_serverTimeOffset = 0;  // seconds
+    int64_t m_serverTimeOffset = 0;  // seconds, to the machine's uptime
 
     PlayCalcParams m_playCalc;
     PublishCalcParams m_publishCalc;
