@@ -13,7 +13,6 @@
 #include "base/log.h"
 #include "base/queue_runner.h"
 #include "base/system.h"
-#include "base/time_util.h"
 
 namespace VUMO::BASE {
 namespace {
@@ -160,7 +159,7 @@ void CVumoHttpCenter::LaunchTry(RequestInfo request) {
     const std::string url = request.client->GetEffectiveUrl();
     const auto threshold = FrequencyThresholdGetter.Get();
     const bool controlled = m_frequency.ShouldControl(
-        url, threshold ? threshold() : kDefaultThreshold, GetCurrentTimeMs());
+        url, threshold ? threshold() : kDefaultThreshold, vumo_steady_ms());
     if (controlled || !ok) {
         vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
                       "[CVumoHttpCenter::StartRequestInner] req result: %d, frequence controled: "
@@ -170,7 +169,7 @@ void CVumoHttpCenter::LaunchTry(RequestInfo request) {
         return;
     }
 
-    request.startMs = GetCurrentTimeMs();
+    request.startMs = vumo_steady_ms();
     CURL* easy = request.client->Handle();
     vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
                   "[CVumoHttpCenter::StartRequestInner] handle: %p, started req: %d, retry count: "
@@ -214,7 +213,7 @@ void CVumoHttpCenter::CollectFinished() {
                       "[CVumoHttpCenter::CheckFinishedCallback] handle: %p, seq: %d, time "
                       "consumed: %llu",
                       easy, request.seq,
-                      static_cast<unsigned long long>(GetCurrentTimeMs() - request.startMs));
+                      static_cast<unsigned long long>(vumo_steady_ms() - request.startMs));
         OnRequestFinished(result, std::move(request));
     }
     if (m_forceNewConnection && m_requests.empty()) CleanConnections();

@@ -94,7 +94,7 @@ private:
         int retryCount = 0;
         int lineIndex = 0;
         HttpClientPtr client;
-        uint64_t startMs = 0;
+        int64_t startMs = 0;
     };
 
     void PostToHc(std::function<void()> job);
