@@ -41,7 +41,7 @@ public:
 
     // Below: only on "log".
     void Start(Files files);
-    void Close() { m_file.reset(); }
+    void Close();
     void Restart();
     void WritePending();
 
@@ -63,6 +63,7 @@ private:
 
     Files m_files;
     std::unique_ptr<std::FILE, CloseFile> m_file;
+    bool m_closed = true;  // on purpose; else a missing file is opened again
     uint64_t m_written = 0;
     int m_index = 0;
 };
@@ -121,6 +122,7 @@ void LogWriter::WritePending() {
         dropped = std::exchange(m_dropped, 0);
         m_posted = false;
     }
+    if (!m_file && !m_closed) Open(m_files.paths[0]);
     for (std::string& line : lines) Write(std::move(line));
     if (dropped) Write("*** lines dropped: " + std::to_string(dropped));
     if (m_file) std::fflush(m_file.get());
@@ -130,11 +132,18 @@ void LogWriter::Start(Files files) {
     m_files = std::move(files);
     m_written = vumofile_size(m_files.paths[0].c_str());
     m_index = 0;
+    m_closed = false;
     if (!m_file) Open(m_files.paths[0]);
+}
+
+void LogWriter::Close() {
+    m_file.reset();
+    m_closed = true;
 }
 
 void LogWriter::Restart() {
     m_file.reset();
+    m_closed = false;
     m_written = 0;
     m_index = 0;
     for (const std::string& path : m_files.paths) unlink(path.c_str());

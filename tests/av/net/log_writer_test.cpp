@@ -82,6 +82,18 @@ TEST_F(LogWriterTest, FallsBackToTheFirstFile) {
     EXPECT_EQ(lines.back(), "kept");
 }
 
+TEST_F(LogWriterTest, GoesOnWhenTheFolderIsBack) {
+    Start(10);
+    const std::filesystem::path away = av.folder.string() + "-away";
+    std::filesystem::rename(av.folder, away);
+    Log("has no file to go to");
+    std::filesystem::rename(away, av.folder);
+    Log("is kept");
+    const std::vector<std::string> lines = Lines("1.txt");
+    ASSERT_FALSE(lines.empty());
+    EXPECT_EQ(lines.back(), "is kept");
+}
+
 TEST_F(LogWriterTest, KeepsEveryLineOfEveryThreadInOrder) {
     Start(1 << 30);
     std::vector<std::thread> threads;
