@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <filesystem>
 
 #include "av/settings/av_context.h"
 #include "av/settings/pattern_cipher.h"
@@ -97,7 +98,9 @@ bool CVumoLocalPattern::GetContentFromLocalPattern(const std::string& key, std::
     }
     vumo::io::CFile file;
     if (folder.empty() || !file.Open(path.c_str(), "rb")) {
-        if (!folder.empty()) {
+        // A file that is there may open the next time, when the process has descriptors again.
+        std::error_code unknown;
+        if (!folder.empty() && !std::filesystem::exists(path, unknown) && !unknown) {
             std::lock_guard lock(m_mutex);
             m_missing.insert(path);
         }

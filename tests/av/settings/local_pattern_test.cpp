@@ -1,6 +1,7 @@
 #include "av/settings/local_pattern.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <fstream>
 
@@ -59,8 +60,8 @@ TEST(LocalPattern, ReadsWhatTheServiceEnciphers) {
         for (size_t length : {100, 101}) {
             const std::string content(length, 'c');
             std::string out;
-            EXPECT_TRUE(CVumoLocalPattern::DecryptContent(
-                standin::EncipherForApp(content, secrets), out, PatternKey::Application));
+            EXPECT_TRUE(CVumoLocalPattern::DecryptContent(standin::EncipherForApp(content, secrets),
+                                                          out, PatternKey::Application));
             EXPECT_EQ(out, content);
             EXPECT_TRUE(CVumoLocalPattern::DecryptContent(
                 standin::EncipherForStore(content, secrets), out, PatternKey::Store));
@@ -101,6 +102,21 @@ TEST(LocalPattern, FindsAFileThatWasMissingBefore) {
     std::string content;
     EXPECT_FALSE(av.patterns.GetContentFromLocalPattern("cert", content, PatternKey::Store));
     av.patterns.SaveLocalPattern("pem", "cert", PatternKey::Store);
+    EXPECT_TRUE(av.patterns.GetContentFromLocalPattern("cert", content, PatternKey::Store));
+}
+
+TEST(LocalPattern, ReadsAFileThatCouldNotBeOpenedBefore) {
+    test::AVFixture av;
+    av.patterns.SaveLocalPattern("pem", "cert", PatternKey::Store);
+    av.Drain(av.log.get());
+    av.patterns.ClearCache();
+    std::string content;
+    rlimit limit;
+    getrlimit(RLIMIT_NOFILE, &limit);
+    const rlimit none{0, limit.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &none);
+    EXPECT_FALSE(av.patterns.GetContentFromLocalPattern("cert", content, PatternKey::Store));
+    setrlimit(RLIMIT_NOFILE, &limit);
     EXPECT_TRUE(av.patterns.GetContentFromLocalPattern("cert", content, PatternKey::Store));
 }
 
