@@ -23,7 +23,7 @@ std::string BuildUserAgent();
 
 namespace VUMO::AV {
 
-// Proves that the sender holds the application's signature..
+// Proves that the sender holds the application's signature.
 std::string CalcRequestSignature(uint64_t timestamp, uint32_t appID, const AppSignature& signature);
 
 }  // namespace VUMO::AV

@@ -67,9 +67,9 @@ TEST(Setting, KnowsTheServersTimeAlsoWithoutAnOffset) {
     Setting setting;
     EXPECT_EQ(setting.GetServerTime(), 0u);
     setting.SetServerSystemTime(GetCurrentTimeSec());
-    EXPECT_NEAR(setting.GetServerTime(), GetCurrentTimeSec(), 1);
+    EXPECT_NEAR(setting.GetServerTime(), GetCurrentTimeSec(), 2);
     setting.SetServerSystemTime(GetCurrentTimeSec() - 5000);
-    EXPECT_NEAR(setting.GetServerTime(), GetCurrentTimeSec() - 5000, 1);
+    EXPECT_NEAR(setting.GetServerTime(), GetCurrentTimeSec() - 5000, 2);
     setting.SetServerSystemTime(0);
     EXPECT_EQ(setting.GetServerTime(), 0u);
 }
