@@ -47,10 +47,9 @@ void PostToTask(Job job, CVUMOTaskBase* task) {
 }
 
 void RunOnTaskAndWait(Job job, CVUMOTaskBase* task) {
-    if (!task) return;
-    if (IsOnTask(task)) return job();
+    if (!task || IsOnTask(task)) return job();
     // The runner sets the event for a dropped job too. A thread that never ran would keep it.
-    task->Start();
+    if (!task->IsRunning()) task->Start();
     auto done = std::make_shared<CVUMOEvent>();
     if (CVumoQueueRunner::PostDelayedTask(GetAVScope(), std::move(job), task, 0, done))
         done->Wait();

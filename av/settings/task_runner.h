@@ -18,7 +18,7 @@ bool RunOnMainTaskAndWait(Job job);
 // Always posted, never run inside the call.
 void PostToMainTask(Job job);
 
-// The same for any thread. Only RunOnTask takes null, and then runs the job at once.
+// The same for any thread. Without one, null, the first two run the job at once.
 void RunOnTask(Job job, CVUMOTaskBase* task);
 void RunOnTaskAndWait(Job job, CVUMOTaskBase* task);
 void PostToTask(Job job, CVUMOTaskBase* task);
