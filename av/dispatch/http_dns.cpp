@@ -2,6 +2,7 @@
 
 #include "av/dispatch/http_request.h"
 #include "av/net/http_center.h"
+#include "av/net/log_url.h"
 #include "base/json.h"
 #include "base/log.h"
 
@@ -31,7 +32,9 @@ bool HttpDns::Init() {
     return true;
 }
 
-bool HttpDns::Uninit() { return Init(); }
+bool HttpDns::Uninit() {
+    return Init();
+}
 
 void HttpDns::SetupQueryInfo(const std::vector<HttpDnsService>& services) {
     m_services.clear();
@@ -67,13 +70,13 @@ bool HttpDns::ParseAnswer(const std::string& rspType, const std::string& body,
 
 bool HttpDns::LaunchHttpDnsQuery(const HttpDnsQueryInfo& info, HttpDnsCallback callback) {
     HD_LOG(ESYSLOG_NOTICE, "[HttpDns::LaunchHttpDnsQuery] domain: %s, url: %s", info.domain.c_str(),
-           info.streamUrl.c_str());
+           LogUrl(info.streamUrl).c_str());
     const auto service = m_services.find(info.domain);
     if (service == m_services.end()) return false;
     const std::string url = MakeQueryUrl(service->second.queryUrlTemplate, info.streamUrl);
     BASE::CVumoHttpCenter* http = BASE::GetHttpCenter();
     if (url.empty() || !http) return false;
-    HD_LOG(ESYSLOG_NOTICE, "[HttpDns::LaunchHttpDnsQuery] query url: %s", url.c_str());
+    HD_LOG(ESYSLOG_NOTICE, "[HttpDns::LaunchHttpDnsQuery] query url: %s", LogUrl(url).c_str());
 
     const auto build = [url](int, const BASE::HttpClientPtr& client) {
         return HttpGetSingleUrl(client, url) == kHttpSetupOk;

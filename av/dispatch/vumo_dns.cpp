@@ -4,6 +4,7 @@
 
 #include "av/dispatch/http_request.h"
 #include "av/dispatch/vumo_dns_util.h"
+#include "av/net/log_url.h"
 #include "av/net/net_detector.h"
 #include "av/settings/av_context.h"
 #include "av/settings/av_signals.h"
@@ -139,7 +140,7 @@ BASE::HttpErrorAction CVumoDNS::HandleHttpRequestError(const std::string& url,
         ESYSLOG_NOTICE,
         "[CVumoDNS::HandleHttpRequestError] enter, url: %s, ip: %s, port: %u, seq: %u, err: %u, "
         "retry count: %d",
-        WithoutQuery(url).c_str(), ip.c_str(), port, seq, error, triedCount);
+        LogUrl(url).c_str(), ip.c_str(), port, seq, error, triedCount);
     if (!GetSetting().IsNetworkConnected()) {
         DNS_LOG(ESYSLOG_ERROR, "[CVumoDNS::HandleHttpRequestError], network is disconnected.");
         return Action::GiveUp;

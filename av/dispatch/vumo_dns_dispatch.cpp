@@ -7,6 +7,7 @@
 #include "av/dispatch/url_template.h"
 #include "av/dispatch/vumo_dns.h"
 #include "av/dispatch/vumo_dns_util.h"
+#include "av/net/log_url.h"
 #include "av/net/service_request.h"
 #include "av/settings/av_context.h"
 #include "av/settings/setting.h"
@@ -112,7 +113,7 @@ bool CVumoDNS::LaunchDispatchQuery(const DispatchDnsQueryInfo& info, DispatchCal
         ServiceStreamName(info.streamName, setting.GetAppID(), setting.GetUseTestEnv()),
         info.isPull ? "pull" : "push");
     DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] query count: %u, custom push url: %s",
-            unsigned(urls.size()), info.customPushUrl.c_str());
+            unsigned(urls.size()), LogUrl(info.customPushUrl).c_str());
     if (urls.empty()) return false;
 
     if (info.useCache && info.customPushUrl.empty() &&
@@ -165,7 +166,7 @@ bool CVumoDNS::LaunchDispatchQuery(const DispatchDnsQueryInfo& info, DispatchCal
     const int seq = http ? http->StartRequest(build, answer) : 0;
     if (seq == 0) return false;
     DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] begin dispatch query: %s",
-            urls.front().c_str());
+            LogUrl(urls.front()).c_str());
     GetDataCollector().SetTaskStarted(uint32_t(seq), "_lm_dispatch");
     return true;
 }

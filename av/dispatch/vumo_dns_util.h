@@ -11,9 +11,6 @@
 
 namespace VUMO::AV {
 
-// Queries may carry signatures, which don't belong into a log.
-inline std::string WithoutQuery(const std::string& url) { return url.substr(0, url.find('?')); }
-
 // The service gives intervals in seconds; 49 days are the longest that a timer can take.
 inline uint32_t TimerMs(uint32_t seconds) { return std::min(seconds, UINT32_MAX / 1000) * 1000; }
 
