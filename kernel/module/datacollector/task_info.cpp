@@ -3,6 +3,7 @@
 #include <rapidjson/stringbuffer.h>
 #include <rapidjson/writer.h>
 
+#include <cmath>
 #include <cstdio>
 
 namespace VUMO::AV {
@@ -28,7 +29,12 @@ struct ValueWriter {
     void operator()(int32_t value) const { writer.Int(value); }
     void operator()(uint32_t value) const { writer.Uint(value); }
     void operator()(double value) const {
-        if (!writer.Double(value)) writer.Null();  // no JSON number for infinities
+        // JSON has no number for infinities.
+        if (std::isfinite(value)) {
+            writer.Double(value);
+        } else {
+            writer.Null();
+        }
     }
     void operator()(const std::vector<uint32_t>& list) const {
         writer.StartArray();

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 namespace VUMO::AV {
 namespace {
 
@@ -39,12 +41,13 @@ TEST(TaskInfo, WritesMessagesByTheirTypeAndEventsByTheirDistance) {
                  {"minus", -1},
                  {"plus", 4000000000u},
                  {"half", 0.5},
+                 {"endless", HUGE_VAL},
                  {"list", std::vector<uint32_t>{1, 2}},
                  std::pair{"pair", std::string("p")}};
     task.events = {{"one", 1005, {}}, {"two", 1012, {{"n", 1}}}, {"", 1030, {}}};
     EXPECT_EQ(TaskInfoToJson(task, kReporter),
               kHead + R"("abs_time":1,"msg_ext":{"text":"a\"b","yes":true,"minus":-1,)"
-                      R"("plus":4000000000,"half":0.5,"list":[1,2],"pair":"p"},)"
+                      R"("plus":4000000000,"half":0.5,"endless":null,"list":[1,2],"pair":"p"},)"
                       R"("time_consumed":35,"error":0,"result":"ok","events":[)"
                       R"({"event":"one","time_consumed":5},)"
                       R"({"event":"two","time_consumed":7,"msg_ext":{"n":1}},)"
