@@ -1,5 +1,7 @@
 #include "engine/record/record_output.h"
 
+#include <unistd.h>
+
 #include <cerrno>
 #include <chrono>
 
@@ -73,12 +75,19 @@ bool CRecordOutput::OpenPlaylist(const std::string& path) {
 //     video alone          /rec/live_V_TIME.mp4    /rec/live_V_PLAYLISTTIME_TIME_N.ts
 std::string CRecordOutput::NextName(const std::string& extension) {
     const RecordName name = SplitRecordPath(m_settings.path);
-    const std::string time = FileTimeText(std::chrono::system_clock::now());
-    std::string path = name.directory + name.stem + "_";
-    if (m_part != Part::Whole) path += m_part == Part::Video ? "V_" : "A_";
-    if (m_settings.type != MuxType::Hls) return path + time + "." + extension;
-    if (m_part != Part::Whole) path += m_playlistTime + "_";
-    return path + time + "_" + std::to_string(m_segments++) + ".ts";
+    std::string begin = name.directory + name.stem + "_";
+    if (m_part != Part::Whole) begin += m_part == Part::Video ? "V_" : "A_";
+    std::string end = "." + extension;
+    if (m_settings.type == MuxType::Hls) {
+        if (m_part != Part::Whole) begin += m_playlistTime + "_";
+        end = "_" + std::to_string(m_segments++) + ".ts";
+    }
+    // A clock that was set back must not cost an older file.
+    auto time = std::chrono::system_clock::now();
+    std::string path = begin + FileTimeText(time) + end;
+    while (access(path.c_str(), F_OK) == 0)
+        path = begin + FileTimeText(time += std::chrono::milliseconds(1)) + end;
+    return path;
 }
 
 bool CRecordOutput::OpenFileFor(MuxType type) {

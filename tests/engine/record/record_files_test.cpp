@@ -5,6 +5,7 @@
 #include <clocale>
 #include <filesystem>
 #include <regex>
+#include <set>
 
 #include "engine/record/hls_playlist.h"
 #include "engine/record/record_names.h"
@@ -198,6 +199,21 @@ TEST(RecordFiles, GoesOnInANewFileBeforeTimesWrap) {
         EXPECT_NEAR(test::DurationSeconds(files[0].path), double(c.hours) * 3600 + 1, 1);
         EXPECT_NEAR(test::DurationSeconds(files[1].path), 1, 0.2);
     }
+}
+
+// Names tell the time, and many files may begin within a millisecond.
+TEST(RecordFiles, NeverTakeTheNameOfAnother) {
+    const TempDir dir;
+    const RecordSettings settings{.path = dir.File("a.flv")};
+    const RecordSinks sinks;
+    std::atomic<uint64_t> bytes{0};
+    std::set<std::string> names;
+    for (int i = 0; i < 50; ++i) {
+        CRecordOutput output(settings, sinks, CRecordOutput::Part::Video, bytes);
+        ASSERT_TRUE(output.OpenFileFor(MuxType::Flv));
+        names.insert(output.LastPath());
+    }
+    EXPECT_EQ(names.size(), 50u);
 }
 
 TEST(RecordFiles, ShortRecordWithoutAPictureHoldsItsAudio) {
