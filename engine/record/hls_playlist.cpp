@@ -1,5 +1,7 @@
 #include "engine/record/hls_playlist.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <charconv>
 #include <fstream>
@@ -58,9 +60,10 @@ bool CHlsPlaylist::RewriteTarget(int seconds) {
     if (begin == std::string::npos || end == std::string::npos) return false;
     text.replace(begin, end - begin, kTarget + std::to_string(seconds));
 
-    std::unique_ptr<FILE, Closer> out(fopen(m_path.c_str(), "we"));
+    // In place: an emptied file might not get its space back on a full disk.
+    std::unique_ptr<FILE, Closer> out(fopen(m_path.c_str(), "r+e"));
     return out && fwrite(text.data(), 1, text.size(), out.get()) == text.size() &&
-           fflush(out.get()) == 0;
+           fflush(out.get()) == 0 && ftruncate(fileno(out.get()), off_t(text.size())) == 0;
 }
 
 }  // namespace AVE
