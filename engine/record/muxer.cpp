@@ -292,7 +292,7 @@ void CMuxer::StartSilenceTimer(double audioFrameMs) {
 
 void CMuxer::OnSilenceTimer() {
     const SessionPtr session = Taking(kStreamAudio);
-    if (!session) return;
+    if (!session || !session->settings.fillSilence) return;
     const int64_t last = session->counters.lastAudioWallMs;
     const int64_t now = MonotonicMs();
     if (last == 0 || now - last < m_silencePeriodMs) return;
