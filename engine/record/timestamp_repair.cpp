@@ -66,7 +66,9 @@ int64_t CVideoTimeRepair::Repair(int64_t ts, bool sideInfoOnly, double audioFram
     const bool begun = clock.firstTs != RecordClock::kUnset;
     int64_t out = ts;
     if (clock.waitsForVideo && (begun || clock.heldAudio > 0)) {
-        out = AgainstBegin(ts, audioFrameMs, clock, nowMs);
+        // Many may come before the muxer has seen the first: they follow it.
+        out = AgainstBegin(ts + m_shift, audioFrameMs, clock, nowMs);
+        m_shift = out - ts;
     } else if (m_hasPrevious) {
         // In a record that begins with video, frames with equal times are left to the container.
         const bool mayRepeat = sideInfoOnly || !begun || clock.firstIsVideo;
@@ -98,6 +100,7 @@ int64_t CAudioTimeRepair::Repair(int64_t ts, double frameMs, const RecordClock& 
         out = AfterPrevious(ts, true, frameMs > 1 ? int64_t(frameMs * kMs) : kAudioStep, nowMs);
     else if (clock.firstTs != RecordClock::kUnset)
         out = AgainstBegin(ts, clock, nowMs);
+    if (!m_hasPrevious) m_shift = out - ts;
     return Keep(ts, out, nowMs);
 }
 

@@ -19,7 +19,8 @@ protected:
 
     const int m_instance;
     bool m_hasPrevious = false;
-    int64_t m_pace = 0;  // from one frame to the next; 0 when not known
+    int64_t m_pace = 0;   // from one frame to the next; 0 when not known
+    int64_t m_shift = 0;  // of a stream that jumped
 
 private:
     const char* const m_medium;
@@ -27,7 +28,6 @@ private:
     int64_t m_lastOut = 0;
     int64_t m_lastMs = 0;
     uint32_t m_repairs = 0;
-    int64_t m_shift = 0;   // of a stream that jumped
     bool m_leads = false;  // after a small step back the repaired time is ahead of the stream's
     int64_t m_newest = 0;  // time of the stream since then
 };

@@ -30,8 +30,11 @@ TEST(TimestampRepair, FirstVideoMeetsTheBeginOfTheAudio) {
     for (const auto& c : cases) {
         const Begun begun;
         CVideoTimeRepair repair(0);
-        EXPECT_EQ(repair.Repair(c.ts * kMs, false, kAacMs, begun.clock, c.nowMs) / kMs, c.expected)
-            << c.what;
+        // The second comes before the muxer has seen the first.
+        for (int64_t ms : {0, 40})
+            EXPECT_EQ(repair.Repair((c.ts + ms) * kMs, false, kAacMs, begun.clock, c.nowMs) / kMs,
+                      c.expected + ms)
+                << c.what;
     }
 }
 
