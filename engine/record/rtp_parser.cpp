@@ -65,7 +65,7 @@ int CRtpParser::Start() {
     if (m_running) return 0;
     m_time.Init();
     m_audioTime = m_videoTime = {};
-    m_droppedForTime = m_droppedForKeyFrame = 0;
+    m_droppedForKeyFrame = 0;
     m_waitForKeyFrame = true;
     m_running = true;
     return 0;
@@ -204,7 +204,8 @@ int CRtpParser::SendAudio(MediaFrame& frame) {
     if (m_audioTime.started) {
         const int64_t stepMs = converted / kMs - m_audioTime.last / kMs;
         if (stepMs < 0 || stepMs > 100) Log("[Info] CRtpParser -- %d\n", int(stepMs));
-        if (stepMs < 0) return 0;
+        // Over TCP the order is right whatever the time says: the muxer straightens the time.
+        if (stepMs < 0 && m_packetMode) return 0;
     }
     m_time.Passed(converted, nowMs, m_audioTime);
     frame.dts = frame.pts = converted;
@@ -273,7 +274,8 @@ int CRtpParser::OnVideoFrame(const MediaFrame& frame) {
     if (!m_running) return 0;
     static_cast<MediaFrameHeader&>(m_videoFrame) = frame;
     if (!BuildPayload(frame)) return -1;
-    if (!CheckVideoTime(MonotonicMs()) || !CheckKeyFrame()) return 0;
+    ConvertVideoTime(MonotonicMs());
+    if (!CheckKeyFrame()) return 0;
     m_videoFrame.flags |= kFrameFormat;
     m_videoFrame.format.SetVideo(LengthPrefixedCodec(m_videoCodec), m_width, m_height);
     return m_videoOut.Send(m_videoFrame);
@@ -322,20 +324,14 @@ void CRtpParser::OnVideoSize(int width, int height) {
     if (m_onVideoSize) m_onVideoSize(width, height);
 }
 
-// The decode time decides: the presentation time of frames goes back and forth.
-bool CRtpParser::CheckVideoTime(int64_t nowMs) {
+// By the decode time: the presentation time of frames goes back and forth. A frame whose time steps
+// back a little stays, since those up to the next key frame need it: the muxer straightens the
+// time.
+void CRtpParser::ConvertVideoTime(int64_t nowMs) {
     const int64_t converted = m_time.Convert(m_videoFrame.dts, nowMs, m_videoTime);
-    if (m_videoTime.started && converted / kMs < m_videoTime.last / kMs) {
-        m_waitForKeyFrame = true;
-        if (m_droppedForTime++ % kLogEvery == 0)
-            Log("[Warning] CRtpParser -- video ts check drop %d frame ts:%d last:%d\n",
-                int(m_droppedForTime), int(converted / kMs), int(m_videoTime.last / kMs));
-        return false;
-    }
     m_time.Passed(converted, nowMs, m_videoTime);
     if (m_videoFrame.pts != 0) m_videoFrame.pts += converted - m_videoFrame.dts;
     m_videoFrame.dts = converted;
-    return true;
 }
 
 bool CRtpParser::CheckKeyFrame() {

@@ -16,6 +16,7 @@ namespace AVE {
 // Stands between a play channel's source and its recorder, and makes of the stream what a file can
 // hold: audio in order and in the record's codec, video frames with length-prefixed NAL units from
 // a key frame with its parameter sets on, and one time line however often the stream restarts.
+// Single time stamps may still step back: the muxer straightens them.
 //
 // Inputs: 0 audio, 1 video. Outputs: 0 video, 1 audio.
 // Frames arrive on the source's thread, everything else is called on the engine's. The delegates
@@ -63,7 +64,7 @@ private:
 
     bool BuildPayload(const MediaFrame& frame);
     void OnVideoSize(int width, int height);
-    bool CheckVideoTime(int64_t nowMs);
+    void ConvertVideoTime(int64_t nowMs);
     bool CheckKeyFrame();
 
     mutable std::recursive_mutex m_mutex;  // guards everything below
@@ -98,7 +99,6 @@ private:
     int m_width = 0;
     int m_height = 0;
     MediaFormat m_sentVideo;
-    uint32_t m_droppedForTime = 0;
     uint32_t m_droppedForKeyFrame = 0;
 };
 

@@ -153,7 +153,7 @@ TEST_F(RtpParser, ReorderedFramesKeepTheirDistance) {
     }
 }
 
-TEST_F(RtpParser, AFrameThatGoesBackWaitsForTheNextKeyFrame) {
+TEST_F(RtpParser, NothingIsLostWhenTimeStepsBack) {
     Video(kSets + kStart + kIdr, 100, kFrameKey);
     Video(kStart + kInter, 140);
     Video(kStart + kInter, 140);
@@ -162,7 +162,14 @@ TEST_F(RtpParser, AFrameThatGoesBackWaitsForTheNextKeyFrame) {
     Video(kSets + kStart + kIdr, 220, kFrameKey);
     std::vector<int64_t> times;
     for (const auto& frame : m_video) times.push_back(frame.dtsMs);
-    EXPECT_EQ(times, (std::vector<int64_t>{0, 40, 40, 120}));
+    EXPECT_EQ(times, (std::vector<int64_t>{0, 40, 40, 39, 80, 120}));
+
+    MediaFormat mp3;
+    mp3.SetAudio(kCodecMp3, 44100, 2, 1152);
+    m_parser.SetRecordAudioCodec(CAudioEncoder::kMp3);
+    AudioFormat(mp3);
+    for (int ms : {220, 240, 230, 250}) Audio({1}, ms, 0);
+    EXPECT_EQ(m_audio.size(), 4u);
 }
 
 TEST_F(RtpParser, AStreamThatStartsAnewStaysInTheRecord) {
