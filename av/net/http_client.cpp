@@ -16,6 +16,7 @@ namespace VUMO::BASE {
 namespace {
 
 constexpr char kTag[] = "HttpClient";
+constexpr size_t kMaxHeader = 1 << 20;  // of all responses of a try
 
 // libcurl's info texts name whole URLs.
 std::string_view WithoutQuery(std::string_view text) {
@@ -197,7 +198,7 @@ std::string CVumoHttpClient::GetPrimaryIp() const {
 size_t CVumoHttpClient::WriteHeader(char* data, size_t size, size_t count, void* user) {
     auto* self = static_cast<CVumoHttpClient*>(user);
     const size_t length = size * count;
-    if (self->m_header.size() + length > kMaxBody) return 0;
+    if (self->m_header.size() + length > kMaxHeader) return 0;
     self->m_header.append(data, length);
     if (length == 2)  // the empty line that ends the headers
         vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
@@ -209,7 +210,7 @@ size_t CVumoHttpClient::WriteHeader(char* data, size_t size, size_t count, void*
 size_t CVumoHttpClient::WriteBody(char* data, size_t size, size_t count, void* user) {
     auto* self = static_cast<CVumoHttpClient*>(user);
     const size_t length = size * count;
-    if (self->m_body.size() + length > kMaxBody) return 0;
+    if (self->m_body.size() + length > self->maxBody) return 0;
     self->m_body.append(data, length);
     vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
                   "[CVumoHttpClient::WriteBody] handle: %p, length: %d, total: %d", self->m_easy,

@@ -32,9 +32,6 @@ using HttpStatisticsHandler =
 
 class CVumoHttpClient {
 public:
-    // A longer answer ends the try with libcurl's write error.
-    static constexpr size_t kMaxBody = 64 << 20;
-
     explicit CVumoHttpClient(bool forceNewConnection);
     ~CVumoHttpClient();
     CVumoHttpClient(const CVumoHttpClient&) = delete;
@@ -56,6 +53,9 @@ public:
     // Which try this is, and which address of the list it takes.
     int retryCount = 0;
     int lineIndex = 0;
+
+    // A longer answer ends the try with libcurl's write error.
+    size_t maxBody = 64 << 20;
 
     CURL* Handle() const { return m_easy; }
     long GetResponseCode() const;

@@ -258,8 +258,14 @@ TEST_F(HttpCenterTest, FollowsARedirectOverANewConnection) {
 }
 
 TEST_F(HttpCenterTest, CutsAnAnswerWithoutEnd) {
-    server.On("GET", "/big", Answer{200, std::string(CVumoHttpClient::kMaxBody + 1, 'x')});
-    EXPECT_EQ(Get(Url("/big")).error, CURLE_WRITE_ERROR);
+    for (const auto& [limit, error] : {std::pair{4, 0}, {3, int{CURLE_WRITE_ERROR}}}) {
+        const HttpOutcome outcome =
+            Start([&, limit = limit](int, const HttpClientPtr& client) {
+                client->maxBody = size_t(limit);
+                return HttpClientGet(client, Url("/ok"), {{"127.0.0.1", 2}}) == 0;
+            }).get();
+        EXPECT_EQ(outcome.error, error) << limit;
+    }
 }
 
 // The AV object is never destroyed in a program that just returns from main().
