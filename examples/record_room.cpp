@@ -114,6 +114,11 @@ int main(int argc, char** argv) {
         }
         options[argv[i]] = argv[i + 1];
     }
+    const auto appID = unsigned(std::strtoul(options["--app-id"].c_str(), nullptr, 10));
+    if (appID == 0) {
+        std::fprintf(stderr, "--app-id takes a number above 0\n");
+        return 2;
+    }
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
 
     // Blocked before the library starts its threads, so that only the wait below takes them.
@@ -130,8 +135,7 @@ int main(int argc, char** argv) {
     if (!options["--service"].empty())
         TIVORA::SetConfig(("init_domain_name=" + options["--service"]).c_str());
     std::string& sign = options["--sign"];
-    TIVORA::InitSDK(unsigned(std::strtoul(options["--app-id"].c_str(), nullptr, 10)),
-                    reinterpret_cast<unsigned char*>(&sign[0]), int(sign.size()));
+    TIVORA::InitSDK(appID, reinterpret_cast<unsigned char*>(&sign[0]), int(sign.size()));
     TIVORA::LoginRoom(options["--room"].c_str());
 
     const timespec quarter{0, 250000000};
