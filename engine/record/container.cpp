@@ -130,8 +130,7 @@ CContainer::OpenResult CContainer::Open(const VideoTrack* video, const AudioTrac
         return OpenResult::ContainerFailed;
     }
 
-    const bool isGuess = (video && !video->arrived) || (audio && !audio->arrived);
-    m_keepsHead = isGuess && (m_type == MuxType::Matroska || m_fragmentSeconds > 0);
+    m_keepsHead = m_type == MuxType::Matroska || m_fragmentSeconds > 0;
 
     AVDictionary* options = nullptr;
     av_dict_set(&options, "use_editlist", "0", 0);

@@ -160,6 +160,24 @@ TEST(RecordFiles, NewAudioGoesOnInANewFileWhereItMust) {
     }
 }
 
+// The first file ends before its picture has come.
+TEST(RecordFiles, NewAudioBeforeTheFirstPicture) {
+    const Clip stereo = EncodeClip({.video = "", .seconds = 1});
+    Clip mono = EncodeClip({.audioChannels = 1}).MovedBy(kSecond);
+    std::erase_if(mono.frames, [](const auto& f) { return f.isVideo && f.dts < 5 * kSecond / 2; });
+    for (const auto& [name, type] :
+         {std::pair("a.mkv", MuxType::Matroska), std::pair("f.mp4", MuxType::Mp4)}) {
+        const TempDir dir;
+        TestRecord record;
+        record.Record(stereo, type, dir.File(name), kStreamBoth, 1);
+        record.Announce(mono);
+        record.Push(mono);
+        record.muxer.Stop();
+        EXPECT_EQ(test::DecodeErrors(dir.File(name)), "");
+        EXPECT_EQ(CountFrames(dir.File(name), "a"), stereo.Count(false));
+    }
+}
+
 // Times of FLV wrap after 24.8 days, those of MPEG-TS after 26.5 hours. The clip goes on after most
 // of that, and again.
 TEST(RecordFiles, GoesOnInANewFileBeforeTimesWrap) {
