@@ -12,6 +12,7 @@ constexpr int64_t kMs = 10000;
 constexpr int64_t kSecond = 1000 * kMs;
 constexpr int64_t kSlackMs = 60000;           // how far media may run ahead of the wall clock
 constexpr int64_t kNormalLead = 2 * kSecond;  // by which one medium may begin before the other
+constexpr int64_t kMaxLead = 100 * kMs;
 constexpr int64_t kVideoStep = 20 * kMs;
 constexpr int64_t kAudioStep = 10 * kMs;
 constexpr uint32_t kLogEvery = 200;
@@ -53,8 +54,10 @@ int64_t CTimestampRepair::AfterPrevious(int64_t ts, bool mayRepeat, int64_t usua
     if (m_repairs++ % kLogEvery == 0)
         Log("[Warning] Muxer -- %d %s prev ts %lld, now %lld, interval %d\n", m_instance, m_medium,
             LL{m_lastOut}, LL{ts}, int(elapsedMs));
-    // The clock tells how much time has passed, unless frames come in a burst.
-    const int64_t out = elapsedMs * kMs < usualStep / 2 ? m_lastOut + usualStep : expected;
+    // The clock tells how much time has passed, unless frames come in a burst. When the time line
+    // only jitters, a stalled connection must not make it lead by as much.
+    const int64_t passed = jumps ? elapsedMs * kMs : std::min(elapsedMs * kMs, kMaxLead);
+    const int64_t out = m_lastOut + (passed < usualStep / 2 ? usualStep : passed);
     m_leads = !jumps;
     m_newest = moved;
     if (jumps) m_shift = out - ts;

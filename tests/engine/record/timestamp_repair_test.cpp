@@ -50,6 +50,7 @@ TEST(TimestampRepair, AudioFollowsItsLastFrame) {
         {"50 s ahead", 151000, 6020, 151000},
         {"5 ms back", 100995, 6021, 101021},
         {"5 ms back, in a burst", 100995, 6000, 101000 + kAacMs},
+        {"5 ms back after a stall", 100995, 9000, 101100},
         {"restarted after 10 s", 0, 16000, 111000},
     };
     for (const auto& c : cases) {
