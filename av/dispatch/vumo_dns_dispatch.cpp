@@ -1,8 +1,7 @@
 // Dispatch: which media servers serve a stream. And the probes that tell whether the endpoints
 // which the configuration had switched off work again.
 
-#include <chrono>
-
+#include "av/dispatch/host_lookup.h"
 #include "av/dispatch/http_request.h"
 #include "av/dispatch/url_template.h"
 #include "av/dispatch/vumo_dns.h"
@@ -23,38 +22,33 @@ namespace {
 
 struct DispatchAnswer {
     int code = 0;
-    std::vector<std::string> ips;
+    std::vector<std::string> ips;  // or host names
     std::vector<std::string> ports;
 };
 
-// "ips" may hold host names, and a name may have several addresses. With several elements each
-// address gets the port of its element; the ports of a single element stay as they came.
-DispatchAnswer ReadDispatchAnswer(const std::string& body, CVumoDNS& dns) {
+DispatchAnswer ReadDispatchAnswer(const std::string& body) {
     const CVumoJson json(body.c_str());
     DispatchAnswer answer{.code = int(json["code"].GetUInt())};
     if (answer.code != 0) return answer;
+    const CVumoJson ips = json["ips"], ports = json["ports"];
+    for (unsigned i = 0; i < ips.GetArraySize(); ++i) answer.ips.push_back(ips[i].GetStdString());
+    for (unsigned i = 0; i < ports.GetArraySize(); ++i)
+        answer.ports.push_back(std::to_string(ports[i].GetInt()));
+    return answer;
+}
 
-    std::vector<std::string> ports;
-    const CVumoJson portArray = json["ports"];
-    for (unsigned i = 0; i < portArray.GetArraySize(); ++i)
-        ports.push_back(std::to_string(portArray[i].GetInt()));
-
-    // This runs on "mt": however many names there are, they must not hold it up one after another.
-    const auto waitEnd = std::chrono::steady_clock::now() + std::chrono::seconds(2);
-    const auto resolve = [&](const std::string& name) {
-        const bool mayWait = std::chrono::steady_clock::now() < waitEnd;
-        return mayWait ? dns.GetIpOfDomain(name) : dns.GetCache().GetKnown(name);
-    };
-    const CVumoJson ipArray = json["ips"];
-    const bool isSingle = ipArray.GetArraySize() < 2;
-    for (unsigned i = 0; i < ipArray.GetArraySize(); ++i) {
-        for (const auto& address : resolve(ipArray[i].GetStdString())) {
-            answer.ips.push_back(address.text);
-            if (!isSingle) answer.ports.push_back(i < ports.size() ? ports[i] : "");
+// A name may have several addresses. With several elements each address gets the port of its
+// element; the ports of a single element stay as they came.
+void PutAddressesForNames(DispatchAnswer& answer) {
+    std::vector<std::string> ips, ports;
+    for (size_t i = 0; i < answer.ips.size(); ++i) {
+        for (const std::string& ip : GetKnownIps(answer.ips[i])) {
+            ips.push_back(ip);
+            ports.push_back(i < answer.ports.size() ? answer.ports[i] : "");
         }
     }
-    if (isSingle) answer.ports = std::move(ports);
-    return answer;
+    if (answer.ips.size() > 1) answer.ports = std::move(ports);
+    answer.ips = std::move(ips);
 }
 
 std::string JoinServers(const std::vector<std::string>& ips,
@@ -141,14 +135,9 @@ bool CVumoDNS::LaunchDispatchQuery(const DispatchDnsQueryInfo& info, DispatchCal
         GetDataCollector().AddTaskMsg(uint32_t(seq), "b_dns_from_cache", BoolToString(isFromCache));
         return ok;
     };
-    const auto answer = [this, url = urls.front(), resource, protocol,
-                         callback = std::move(callback)](
-                            int seq, const std::shared_ptr<std::string>& body, int error, int) {
-        DispatchAnswer result{.code = error};
-        if (error == 0 && body && !body->empty()) {
-            DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] rsp: %s", body->c_str());
-            result = ReadDispatchAnswer(*body, *this);
-        }
+    const auto deliver = [url = urls.front(), resource, protocol, callback = std::move(callback)](
+                             int seq, int error, DispatchAnswer result) {
+        PutAddressesForNames(result);
         const auto first = [](const std::vector<std::string>& list) {
             return list.empty() ? std::string() : list.front();
         };
@@ -161,6 +150,16 @@ bool CVumoDNS::LaunchDispatchQuery(const DispatchDnsQueryInfo& info, DispatchCal
         GetSetting().SetCachedDispatchIps(resource, protocol, result.ips);
         GetSetting().SetCachedDispatchPorts(resource, protocol, result.ports);
         callback(result.code, result.ips, result.ports);
+    };
+    const auto answer = [deliver](int seq, const std::shared_ptr<std::string>& body, int error,
+                                  int) {
+        DispatchAnswer result{.code = error};
+        if (error == 0 && body && !body->empty()) {
+            DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] rsp: %s", body->c_str());
+            result = ReadDispatchAnswer(*body);
+        }
+        if (ResolveHosts(result.ips, [=] { deliver(seq, error, result); }))
+            deliver(seq, error, result);
     };
     BASE::CVumoHttpCenter* http = BASE::GetHttpCenter();
     const int seq = http ? http->StartRequest(build, answer) : 0;

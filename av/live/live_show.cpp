@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "av/dispatch/url_template.h"
-#include "av/live/host_lookup.h"
 #include "av/live/live_log.h"
 #include "av/net/log_url.h"
 #include "av/settings/callback_center.h"

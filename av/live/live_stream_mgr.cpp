@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <cstring>
 
-#include "av/live/host_lookup.h"
+#include "av/dispatch/host_lookup.h"
 #include "av/live/live_log.h"
 #include "av/live/service_error_name.h"
 #include "av/net/http_center.h"

@@ -4,10 +4,10 @@
 
 #include <optional>
 
+#include "av/dispatch/host_lookup.h"
 #include "av/dispatch/http_request.h"
 #include "av/dispatch/speed_report.h"
 #include "av/dispatch/url_template.h"
-#include "av/live/host_lookup.h"
 #include "av/live/live_log.h"
 #include "av/live/live_stream_mgr.h"
 #include "av/live/service_error_name.h"

@@ -1,8 +1,8 @@
 // How a play finds its addresses, and its first start in the engine. Queries may be answered in any
 // order; the last answer starts the engine.
 
+#include "av/dispatch/host_lookup.h"
 #include "av/dispatch/url_template.h"
-#include "av/live/host_lookup.h"
 #include "av/live/live_log.h"
 #include "av/live/play_channel.h"
 #include "av/net/log_url.h"

@@ -1,6 +1,6 @@
 #include "av/live/play_channel.h"
 
-#include "av/live/host_lookup.h"
+#include "av/dispatch/host_lookup.h"
 #include "av/live/live_log.h"
 #include "av/net/log_url.h"
 #include "av/settings/av_signals.h"

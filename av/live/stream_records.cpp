@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "av/dispatch/host_lookup.h"
 #include "av/dispatch/url_template.h"
-#include "av/live/host_lookup.h"
 #include "av/settings/av_context.h"
 #include "av/settings/service_values.h"
 #include "av/settings/setting.h"

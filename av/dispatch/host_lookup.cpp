@@ -1,13 +1,22 @@
-#include "av/live/host_lookup.h"
+#include "av/dispatch/host_lookup.h"
 
 #include <algorithm>
+#include <memory>
+#include <utility>
 
 #include "av/dispatch/vumo_dns.h"
 #include "av/settings/av_context.h"
 #include "av/settings/dns_task_pool.h"
+#include "base/queue_runner.h"
+#include "base/task_io.h"
 #include "base/url.h"
 
 namespace VUMO::AV {
+namespace {
+
+constexpr int64_t kMaxWaitMs = 2000;
+
+}  // namespace
 
 std::vector<std::string> GetKnownIps(const std::string& host) {
     std::vector<std::string> ips;
@@ -28,12 +37,17 @@ bool ResolveHosts(const std::vector<std::string>& hosts, Job then) {
     std::copy_if(hosts.begin(), hosts.end(), std::back_inserter(unknown),
                  [](auto& host) { return !host.empty() && GetKnownIps(host).empty(); });
     if (unknown.empty()) return true;
+    // Whichever comes first. The system's resolver may take much longer than anybody wants to wait.
+    const Job once = [then = std::make_shared<Job>(std::move(then))] {
+        if (const Job job = std::exchange(*then, nullptr)) job();
+    };
     PostToTask(
-        [unknown, then = std::move(then)]() mutable {
+        [unknown, once] {
             for (const std::string& host : unknown) GetVumoDNS().GetIpOfDomain(host);
-            PostToMainTask(std::move(then));
+            PostToMainTask(once);
         },
         GetDnsTasks().GetDNSTask());
+    BASE::CVumoQueueRunner::PostDelayedTask(GetAVScope(), once, GetMainTask(), kMaxWaitMs);
     return false;
 }
 

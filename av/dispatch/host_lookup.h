@@ -15,7 +15,7 @@ std::vector<std::string> GetKnownIps(const std::string& host);
 std::vector<IPInfo> GetKnownLines(const std::string& url);
 
 // True: every host is known. Otherwise `then` runs later, on "mt", once all were looked up, found
-// or not; that takes up to 2 s for each.
+// or not, but after 2 s at the latest.
 bool ResolveHosts(const std::vector<std::string>& hosts, Job then);
 
 // Starts the look-ups of the hosts of a stream's URLs, so that a later play finds them done.
