@@ -13,6 +13,7 @@
 #include <string>
 #include <vector>
 
+#include "av/dispatch/vumo_dns.h"
 #include "service/library_secrets.h"
 #include "service/service_standin.h"
 #include "support/media_server.h"
@@ -69,7 +70,10 @@ public:
         std::string sign = kSign;
         VUMO::AV::InitSDK(kAppId, reinterpret_cast<unsigned char*>(sign.data()), int(sign.size()));
         EXPECT_TRUE(WaitFor([&] { return initResults.size() == 1; }));
-        service.http.WaitFor(service.config.RoutePath(), 1);
+        // Requests need the addresses that the route data bring.
+        auto& addresses = VUMO::AV::GetVumoDNS().GetCache();
+        for (int i = 0; i < 1000 && addresses.GetKnown("live107-hb.service.test").empty(); ++i)
+            std::this_thread::sleep_for(10ms);
     }
 
     void Login() {
