@@ -23,6 +23,8 @@ PlayState* PlayTable::Assign(const std::string& streamID, const std::string& par
         play.phase = PlayState::Phase::Requested;
         play.streamID = streamID;
         play.params = params;
+        play.request = ++m_requests;
+        play.isHeard = false;
         return &play;
     }
     return nullptr;

@@ -16,6 +16,8 @@ struct PlayState {
     std::string streamID;
     std::string params;
     std::string recordPath;  // empty: not recorded
+    unsigned request = 0;    // a number for each use of the channel
+    bool isHeard = false;    // what the AV layer reports now is about this play, not a former one
 
     bool IsRecorded() const { return !recordPath.empty(); }
 };
@@ -35,6 +37,7 @@ public:
 
 private:
     std::vector<PlayState> m_plays;
+    unsigned m_requests = 0;
     mutable std::mutex m_mutex;  // what StreamIDOf() reads
 };
 

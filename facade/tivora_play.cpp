@@ -54,6 +54,10 @@ PlayState* VumoTivoraImpl::BeginPlay(const std::string& streamID, VumoStreamExtr
             streamID.c_str(), m_plays.All().size());
         return nullptr;
     }
+    // Reports of a former play of the stream may still be queued. This comes behind them.
+    Post([play, request = play->request] {
+        if (play->request == request) play->isHeard = true;
+    });
     const std::string name = extra.params.empty() ? streamID : streamID + "?" + extra.params;
     if (!AV::PlayStream(name.c_str(), unsigned(play->channel), &extra)) {
         TV_LOG(ESYSLOG_ERROR,
@@ -111,14 +115,13 @@ void VumoTivoraImpl::OnPlayStateUpdate(const char*, const char*, AV::VumoAVAPISt
 void VumoTivoraImpl::HandlePlayState(const std::string& streamID, AV::VumoAVAPIState state) {
     PlayState* const play = m_plays.Find(streamID);
     TV_LOG(ESYSLOG_NOTICE, "KEY_PLAY [VumoTivoraImpl::OnPlayStateUpdate] stream: %s, state: %d%s",
-           streamID.c_str(), state, play ? "" : ", no longer played");
-    if (!play) return;
+           streamID.c_str(), state, play && play->isHeard ? "" : ", of a former play");
+    if (!play || !play->isHeard) return;
     if (state == AV::kStateBegin) {
         play->phase = PlayState::Phase::Started;
         return;
     }
     if (state == AV::kStateEnd) {
-        // Our own stops are reported late, when the same stream may have been asked for again.
         if (play->phase == PlayState::Phase::Started) StopPlay(*play);
         return;
     }

@@ -1,5 +1,10 @@
 // Records from end to end: the stand-in's room, a real media server, the exported functions.
 
+#include <future>
+
+#include "av/settings/av_context.h"
+#include "av/settings/callback_center.h"
+#include "av/settings/task_runner.h"
 #include "facade/application.h"
 
 using namespace VUMO::TIVORA;
@@ -164,6 +169,24 @@ TEST_F(RecordRoom, NextFileOfTheSameStreamLosesNothing) {
     for (int i = 0; i < kFiles; ++i)
         EXPECT_EQ(app.Count("end s0 " + Path(std::to_string(i)) + " 0"), 1) << i;
     EXPECT_EQ(DecodeErrors(Path("last")), "");
+}
+
+// The failure is queued on the main task thread behind the calls that begin anew.
+TEST_F(RecordRoom, AFormerPlaysFailureLeavesTheNewRecordAlone) {
+    auto feed = media->Publish(clip, "s0");
+    app.EnterRoom();
+    ASSERT_TRUE(Start("s0", Path("first")));
+    EXPECT_TRUE(WaitForLength("s0", 500));
+    std::promise<void> open;
+    VUMO::AV::PostToMainTask([gate = open.get_future().share()] { gate.wait(); });
+    StopRecordSingleStream("s0");
+    ASSERT_TRUE(Start("s0", Path("second")));
+    VUMO::AV::GetCallbackCenter().OnPlayStateUpdate("", "", VUMO::AV::kStateFatalError, "s0");
+    open.set_value();
+    EXPECT_TRUE(WaitForLength("s0", 500));
+    UnInitSDK();
+    EXPECT_EQ(app.Count("end s0 " + Path("first") + " 0"), 1);
+    EXPECT_EQ(app.Count("end s0 " + Path("second") + " 0"), 1);
 }
 
 TEST_F(RecordRoom, TheThirteenthStreamIsRefused) {
