@@ -73,9 +73,11 @@ void CRecordFile::Close() {
     m_cache = {};
     m_sinks = nullptr;
     if (m_fd < 0) return;
-    // Gives back what was reserved behind the end. File systems differ in which call does it.
-    if (m_reservedTo > m_size && ftruncate(m_fd, m_size) == 0)
-        fallocate(m_fd, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, m_size, m_reservedTo - m_size);
+    // Gives back what was reserved behind the end, which is before m_size if the disk refused data.
+    // File systems differ in which call does it.
+    const int64_t end = lseek(m_fd, 0, SEEK_END);
+    if (end >= 0 && m_reservedTo > end && ftruncate(m_fd, end) == 0)
+        fallocate(m_fd, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, end, m_reservedTo - end);
     if (close(m_fd) != 0 && !m_failure) Fail(EventOf(errno), 0);
     m_fd = -1;
 }

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <signal.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -166,6 +167,31 @@ TEST(MuxerFault, FullDiskLeavesAPlayableFile) {
         std::filesystem::remove(path);
     }
     umount2(dir.Path().c_str(), MNT_DETACH);
+}
+
+// The file ends with the last byte that the disk took, whatever was still to come.
+TEST(MuxerFault, BrokenDiskLeavesNoEmptyTail) {
+    const TempDir dir;
+    std::atomic<uint64_t> total{0};
+    CRecordFile file(0, CRecordFile::kMinCache, total);
+    ASSERT_TRUE(file.Open(dir.File("a")));
+    file.Reserve(1 << 20);
+    const std::vector<uint8_t> block(50000, 1);
+    ASSERT_TRUE(file.Write(block.data(), block.size()) && file.Flush());
+
+    rlimit old{};
+    getrlimit(RLIMIT_FSIZE, &old);
+    const rlimit small{60000, old.rlim_max};
+    const auto oldHandler = signal(SIGXFSZ, SIG_IGN);
+    setrlimit(RLIMIT_FSIZE, &small);
+    EXPECT_TRUE(file.Write(block.data(), block.size()));
+    EXPECT_FALSE(file.Flush());
+    setrlimit(RLIMIT_FSIZE, &old);
+    signal(SIGXFSZ, oldHandler);
+
+    file.Close();
+    EXPECT_EQ(file.Failure(), RecordEvent::WriteFailed);
+    EXPECT_EQ(std::filesystem::file_size(dir.File("a")), 60000u);
 }
 
 TEST(MuxerFault, SlowDiskEndsTheRecordInsteadOfFillingMemory) {
