@@ -17,17 +17,18 @@ PlayState* PlayTable::Find(const std::string& streamID) {
 }
 
 PlayState* PlayTable::Assign(const std::string& streamID, const std::string& params) {
-    for (PlayState& play : m_plays) {
-        if (play.phase != PlayState::Phase::Free) continue;
-        std::lock_guard lock(m_mutex);
-        play.phase = PlayState::Phase::Requested;
-        play.streamID = streamID;
-        play.params = params;
-        play.request = ++m_requests;
-        play.isHeard = false;
-        return &play;
-    }
-    return nullptr;
+    PlayState* free = nullptr;
+    for (PlayState& play : m_plays)
+        if (play.phase == PlayState::Phase::Free && (!free || play.request < free->request))
+            free = &play;
+    if (!free) return nullptr;
+    std::lock_guard lock(m_mutex);
+    free->phase = PlayState::Phase::Requested;
+    free->streamID = streamID;
+    free->params = params;
+    free->request = ++m_requests;
+    free->isHeard = false;
+    return free;
 }
 
 void PlayTable::Free(PlayState& play) {

@@ -1,5 +1,7 @@
 // Records from end to end: the stand-in's room, a real media server, the exported functions.
 
+#include <sys/stat.h>
+
 #include <future>
 
 #include "av/settings/av_context.h"
@@ -169,6 +171,23 @@ TEST_F(RecordRoom, NextFileOfTheSameStreamLosesNothing) {
     for (int i = 0; i < kFiles; ++i)
         EXPECT_EQ(app.Count("end s0 " + Path(std::to_string(i)) + " 0"), 1) << i;
     EXPECT_EQ(DecodeErrors(Path("last")), "");
+}
+
+// A pipe without a reader stands for the disk.
+TEST_F(RecordRoom, ADiskThatHangsHoldsUpOnlyItsOwnRecord) {
+    auto feed = media->Publish(clip, "s0");
+    app.EnterRoom();
+    const std::string hanging = Path("hanging");
+    ASSERT_EQ(mkfifo(hanging.c_str(), 0600), 0);
+    ASSERT_TRUE(Start("s0", hanging));
+    std::this_thread::sleep_for(1s);
+    StopRecordSingleStream("s0");
+    ASSERT_TRUE(Start("s0", Path("next")));
+    EXPECT_TRUE(app.WaitFor("begin s0 " + Path("next")));
+    test::ChildProcess reader({"cat", hanging}, app.dir.File("read"));
+    UnInitSDK();
+    EXPECT_EQ(app.Count("end s0 " + Path("next") + " 0"), 1);
+    EXPECT_EQ(app.LinesOf("end").size(), 2u);
 }
 
 // The failure is queued on the main task thread behind the calls that begin anew.
