@@ -26,10 +26,7 @@ public:
 
     explicit Application(unsigned appId = 107)
         : service(standin::SecretsOfLibrary(appId, kSign)), m_appId(appId) {
-        // The library remembers where the service was: it stays there for all tests of a process.
-        static int port = 0;
-        EXPECT_TRUE(service.Start(port));
-        port = service.http.Port();
+        EXPECT_TRUE(service.Start());
         service.ServeHostNames();
         VUMO::TIVORA::SetLogDir(dir.Path().c_str());
         VUMO::TIVORA::SetCallback(this);

@@ -45,8 +45,9 @@ public:
         }
         config.SetRoute(R"({"domain_maps":[)" + maps + "]}");
         config.SetInit(R"({"online":1,"init_timeout":3600,"default_http":1,"media_network":{},)"
-                       R"("domain":["service.test:)" +
-                       std::to_string(http.Port()) + R"("]})");
+                       R"("flexible_domain":")" +
+                       http.Host() + R"(","domain":["service.test:)" + std::to_string(http.Port()) +
+                       R"("]})");
         config.AnswerInitAfterRoute();
     }
 
