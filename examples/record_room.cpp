@@ -1,15 +1,17 @@
 // Records every stream of a room, each into a file of its own, until the last one has left the room
-// or Ctrl-C is pressed.
+// or Ctrl-C is pressed. A stream whose record breaks off goes on in a new file, and a room that is
+// lost is entered again.
 //     record_room [--room ID] [--user ID] [--output FOLDER] [--app-id N] [--sign TEXT]
 //                 [--service HOST:PORT]
 
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
+#include <filesystem>
 #include <map>
 #include <mutex>
-#include <set>
 #include <string>
 
 #include "tivora/tivora.h"
@@ -18,52 +20,104 @@ using namespace VUMO;
 
 namespace {
 
-// The callbacks come one at a time, on a thread of the library's.
+using Clock = std::chrono::steady_clock;
+constexpr std::chrono::seconds kPause(3);  // between tries
+constexpr std::chrono::seconds kTail(5);   // media are behind the room's news
+
+// The callbacks, which come on a thread of the library's, note what happens. Work() acts on it.
 class RoomRecorder : public TIVORA::ICallback {
 public:
-    explicit RoomRecorder(std::string folder) : m_folder(std::move(folder)) {}
+    RoomRecorder(std::string room, std::string folder)
+        : m_room(std::move(room)), m_folder(std::move(folder)) {}
 
-    // Login failed, the room was lost, or all its streams have left and their files are closed.
-    bool IsDone() {
+    // To be called every moment. False: there is nothing left to do.
+    bool Work() {
         std::lock_guard<std::mutex> lock(m_mutex);
-        return m_isDone;
+        const auto now = Clock::now();
+        if (now >= m_loginTime) {
+            m_loginTime = Clock::time_point::max();  // until it fails
+            TIVORA::LoginRoom(m_room.c_str());
+        }
+        for (auto next = m_streams.begin(); next != m_streams.end();) {
+            const auto current = next++;
+            const std::string& id = current->first;
+            Stream& stream = current->second;
+            if (now < stream.time) continue;
+            if (stream.isInRoom && !stream.isRecorded) {
+                Record(id);
+                stream.isRecorded = true;
+            } else if (!stream.isInRoom && stream.isRecorded) {
+                TIVORA::StopRecordSingleStream(id.c_str());
+                stream.time = Clock::time_point::max();  // until its end
+            } else if (!stream.isInRoom) {
+                m_streams.erase(current);
+                m_isDone = m_streams.empty();
+            }
+        }
+        return !m_isDone;
     }
     bool HasFailed() const { return m_hasFailed; }
 
 private:
-    void OnLoginRoom(int error, const char* roomID) override {
-        if (error != 0) return Fail("login to", roomID, error);
-        std::printf("logged into room %s\n", roomID);
-    }
-    void OnKickOut(int reason, const char* roomID) override {
-        Fail("kicked out of", roomID, reason);
-    }
-    void OnDisconnect(int error, const char* roomID) override { Fail("lost", roomID, error); }
-
-    void OnStreamUpdate(ROOM::VumoStreamUpdateType type, const ROOM::VumoStreamInfo* streams,
-                        unsigned count, const char*) override {
-        for (unsigned i = 0; i < count; ++i) {
-            const std::string id = streams[i].streamID;
-            if (type == ROOM::kStreamAdded) {
-                std::printf("stream %s of user %s came\n", id.c_str(), streams[i].userID);
-                Record(id);
-            } else {
-                std::printf("stream %s left\n", id.c_str());
-                TIVORA::StopRecordSingleStream(id.c_str());
-            }
-        }
-    }
+    struct Stream {
+        bool isInRoom = false;
+        bool isRecorded = false;
+        Clock::time_point time;  // when to start or stop its record, if need be
+    };
 
     void Record(const std::string& id) {
         // Stream IDs are other people's texts: none of them may lead out of the folder.
-        std::string name = id;
+        std::string name = id.substr(0, 200);
         for (char& c : name)
             if (c == '/') c = '_';
         const std::string path = m_folder + "/" + name + "-" + std::to_string(std::time(nullptr)) +
                                  "-" + std::to_string(++m_fileCount) + ".flv";
-        if (TIVORA::StartRecordSingleStream(id.c_str(), path.c_str(), TIVORA::kMuxerBoth, 0,
-                                            nullptr))
-            m_paths.insert(path);
+        TIVORA::StartRecordSingleStream(id.c_str(), path.c_str(), TIVORA::kMuxerBoth, 0, nullptr);
+    }
+
+    void OnLoginRoom(int error, const char* roomID) override {
+        std::lock_guard<std::mutex> lock(m_mutex);
+        if (error != 0) return LoginAgain("no login to", roomID, error);
+        std::printf("logged into room %s\n", roomID);
+        m_loginTime = Clock::time_point::max();
+        // The room's list follows: streams that it lacks have left while nobody listened.
+        for (auto& entry : m_streams) Leave(entry.second);
+    }
+    void OnDisconnect(int error, const char* roomID) override {
+        std::lock_guard<std::mutex> lock(m_mutex);
+        LoginAgain("lost", roomID, error);
+    }
+    void OnKickOut(int reason, const char* roomID) override {
+        std::lock_guard<std::mutex> lock(m_mutex);
+        if (reason == TIVORA::kErrorSessionRejected) return LoginAgain("lost", roomID, reason);
+        std::printf("kicked out of room %s: reason %d\n", roomID, reason);
+        m_hasFailed = m_isDone = true;
+    }
+    void LoginAgain(const char* what, const char* roomID, int error) {
+        std::printf("%s room %s: error %d, trying again\n", what, roomID, error);
+        m_loginTime = Clock::now() + kPause;
+    }
+
+    void OnStreamUpdate(ROOM::VumoStreamUpdateType type, const ROOM::VumoStreamInfo* streams,
+                        unsigned count, const char*) override {
+        std::lock_guard<std::mutex> lock(m_mutex);
+        for (unsigned i = 0; i < count; ++i) {
+            const char* const id = streams[i].streamID;
+            const bool isAdded = type == ROOM::kStreamAdded;
+            std::printf("stream %s of user %s %s\n", id, streams[i].userID,
+                        isAdded ? "is there" : "left");
+            Stream& stream = m_streams[id];
+            if (!isAdded) {
+                Leave(stream);
+                continue;
+            }
+            stream.isInRoom = true;
+            stream.time = Clock::now();
+        }
+    }
+    static void Leave(Stream& stream) {
+        stream.isInRoom = false;
+        stream.time = Clock::now() + kTail;
     }
 
     void OnRecordBegin(const char* streamID, const char* path) override {
@@ -74,26 +128,22 @@ private:
     }
     void OnRecordEnd(const char* streamID, const char* path, int reason) override {
         std::printf("record of %s ended: %s, reason %d\n", streamID, path, reason);
-        m_paths.erase(path);
-        if (m_paths.empty()) Finish();
-    }
-
-    void Fail(const char* what, const char* roomID, int error) {
-        std::printf("%s room %s: error %d\n", what, roomID, error);
-        m_hasFailed = true;
-        Finish();
-    }
-    void Finish() {
+        std::error_code error;  // a stream that sends nothing leaves nothing
+        if (std::filesystem::is_empty(path, error)) std::filesystem::remove(path, error);
         std::lock_guard<std::mutex> lock(m_mutex);
-        m_isDone = true;
+        Stream& stream = m_streams[streamID];
+        stream.isRecorded = false;
+        stream.time = Clock::now() + (reason == 0 ? Clock::duration(0) : kPause);
     }
 
+    const std::string m_room;
     const std::string m_folder;
-    std::set<std::string> m_paths;  // files being written
-    int m_fileCount = 0;
-    bool m_hasFailed = false;
     std::mutex m_mutex;
+    std::map<std::string, Stream> m_streams;
+    Clock::time_point m_loginTime;
+    int m_fileCount = 0;
     bool m_isDone = false;
+    bool m_hasFailed = false;
 };
 
 }  // namespace
@@ -128,7 +178,7 @@ int main(int argc, char** argv) {
     sigaddset(&signals, SIGTERM);
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
-    RoomRecorder recorder(options["--output"]);
+    RoomRecorder recorder(options["--room"], options["--output"]);
     TIVORA::SetLogDir((options["--output"] + "/log").c_str());
     TIVORA::SetCallback(&recorder);
     if (!TIVORA::SetUser(options["--user"].c_str(), options["--user"].c_str())) return 2;
@@ -136,10 +186,9 @@ int main(int argc, char** argv) {
         TIVORA::SetConfig(("init_domain_name=" + options["--service"]).c_str());
     std::string& sign = options["--sign"];
     TIVORA::InitSDK(appID, reinterpret_cast<unsigned char*>(&sign[0]), int(sign.size()));
-    TIVORA::LoginRoom(options["--room"].c_str());
 
-    const timespec quarter{0, 250000000};
-    while (!recorder.IsDone() && sigtimedwait(&signals, nullptr, &quarter) < 0) {
+    const timespec moment{0, 50000000};
+    while (recorder.Work() && sigtimedwait(&signals, nullptr, &moment) < 0) {
     }
 
     TIVORA::LogoutRoom();
