@@ -7,7 +7,8 @@
 // Any thread may call, also from inside callbacks. Arguments are copied. The work runs on one task
 // thread in the order of the calls: true says that a request was accepted, its outcome comes by the
 // callbacks of tivora/tivora_callbacks.h. A null stream ID, room ID or path is refused with false;
-// the log tells why. Functions that "wait" return when the task thread has done their work.
+// the log tells why. Functions that "wait" return when the task thread has done their work. Those
+// marked as not built yet refuse with a log line.
 #pragma once
 
 #include "tivora/av_callbacks.h"
@@ -52,7 +53,7 @@ TIVORA_API const char* GetUserID();  // null: none yet. Valid until the thread a
 TIVORA_API bool SetLogDir(const char* folder);
 TIVORA_API bool SetLogDirAndSize(const char* folder, unsigned long long size);
 TIVORA_API void SetVerbose(bool verbose);  // tells the developer on the console
-TIVORA_API bool UploadLog();
+TIVORA_API bool UploadLog();               // not built yet
 TIVORA_API const char* GetSDKVersion();
 TIVORA_API const char* GetSDKVersion2();  // the media engine's
 
@@ -91,6 +92,7 @@ TIVORA_API void SetDeviceStateCallback(VUMO::AV::IVumoDeviceStateCallback* callb
 // May a login create the room, and does OnUserUpdate report who comes and goes. Needs InitSDK.
 TIVORA_API void SetRoomConfig(bool audienceCreateRoom, bool userStateUpdate);
 TIVORA_API void SetCustomToken(const char* token);
+// One room at a time. The library stays in it through short breaks of the network.
 TIVORA_API bool LoginRoom(const char* roomID);
 // Ends all records and plays.
 TIVORA_API bool LogoutRoom();
@@ -112,7 +114,7 @@ TIVORA_API unsigned int GetRecordLastMediaSideTime(const char* streamID);
 TIVORA_API void SetMuxerOutType(MuxerOutType type);  // for records started afterwards
 TIVORA_API void EnableSingleAndMixRecordMode(bool enable);
 
-// Mixed records.
+// Mixed records: not built yet.
 TIVORA_API bool StartRecordMixStream(VumoMixStreamRecordConfig* config);
 TIVORA_API bool UpdateInputStreamConfig(VumoStreamConfig* inputs, int count);
 TIVORA_API bool UpdateImageWaterMarkConfig(VumoImageWaterMarkConfig* config);
@@ -137,18 +139,21 @@ TIVORA_API bool SetViewRotation(int rotation, const char* streamID);
 TIVORA_API bool ActivateAudioPlayStream(const char* streamID, bool active);
 TIVORA_API bool ActivateVideoPlayStream(const char* streamID, bool active,
                                         VUMO::AV::VideoStreamLayer layer);
-TIVORA_API void EnableExternalRender(bool enable);
-TIVORA_API void EnableExternalAudioData(bool enable, int sampleRate, int channels);
-TIVORA_API bool TakeSnapshot(const char* streamID);
-TIVORA_API bool TakeStreamSnapshot(const char* streamID, const char* path);
+TIVORA_API bool TakeSnapshot(const char* streamID);  // of a view: without effect
+// How often the quality is reported.
 TIVORA_API bool SetPlayQualityMonitorCycle(unsigned int cycleMs);     // 500 to 60000 take effect
 TIVORA_API bool SetPublishQualityMonitorCycle(unsigned int cycleMs);  // 500 to 60000, else false
+// Decoded pictures and sound: not built yet.
+TIVORA_API bool TakeStreamSnapshot(const char* streamID, const char* path);
+TIVORA_API void EnableExternalRender(bool enable);
+TIVORA_API void EnableExternalAudioData(bool enable, int sampleRate, int channels);
 
 // The stream IDs under which published pictures come back.
 TIVORA_API extern const char* const kVumoVideoDataMainPublishingStream;  // ""
 TIVORA_API extern const char* const kVumoVideoDataAuxPublishingStream;   // " "
 
-// --- Room messages. An int result is the number that the answer carries, -1 when refused. ---
+// --- Room messages: not built yet. An int result is the number that the answer carries, -1 when
+// refused. ---
 
 TIVORA_API int SendRoomMessage(VumoMessageType type, VumoMessageCategory category,
                                VumoMessagePriority priority, const char* content);
@@ -167,7 +172,7 @@ TIVORA_API int GetReliableMessage(const char* type, unsigned int localSeq);
 TIVORA_API int Relay(VumoRelayType type, const char* data);
 TIVORA_API int SendCustomCommand(VumoUser* members, unsigned int count, const char* content);
 
-// --- Chat room ---
+// --- Chat room and video talk: not built yet ---
 
 TIVORA_API bool LoginChatRoom();   // true, without effect
 TIVORA_API bool LogoutChatRoom();  // true, without effect
@@ -180,7 +185,7 @@ TIVORA_API int RequestVideoTalk(VumoUser* members, unsigned int count, const cha
 TIVORA_API bool CancelVideoTalk(int requestSeq);
 TIVORA_API bool RespondVideoTalk(int respondSeq, bool accept);
 
-// --- Publishing and join-live ---
+// --- Publishing and join-live: not built yet ---
 
 TIVORA_API bool SetPreviewView(void* view, PublishChannelIndex index);
 TIVORA_API bool StartPreview(PublishChannelIndex index);

@@ -23,7 +23,9 @@ namespace VUMO::TIVORA {
 class ICallback {
 public:
     virtual void OnInitSDK(int /*error*/) {}
-    // The streams that the room already has follow by OnStreamUpdate.
+    // The streams that the room already has follow by OnStreamUpdate. After an error log in again.
+    // Where the service's initialisation data were missing, the login may yet succeed by itself:
+    // then this comes a second time.
     virtual void OnLoginRoom(int /*error*/, const char* /*roomID*/) {}
     virtual void OnLogoutRoom(int /*error*/, const char* /*roomID*/) {}
     // The room is lost for good: log in again. Records go on as long as their media arrive.
@@ -40,7 +42,8 @@ public:
 
     virtual void OnRecordBegin(const char* /*streamID*/, const char* /*path*/) {}
     // Once for every record that was asked for, after its file is closed.
-    // Reason: VumoRecordEndReason or kErrorNotStarted.
+    // Reason: VumoRecordEndReason or kErrorNotStarted. With any but 0 the library has given up:
+    // while the stream is in the room, start a new record after a pause.
     virtual void OnRecordEnd(const char* /*streamID*/, const char* /*path*/, int /*reason*/) {}
     virtual void OnRecordVideoSizeChanged(const char* /*streamID*/, int /*width*/, int /*height*/) {
     }
@@ -71,6 +74,7 @@ public:
                                             AVE::CExternalDataSource* /*source*/) {}
     virtual void OnStreamSnapshotFilePath(int /*code*/, const char* /*streamID*/,
                                           const char* /*path*/) {}
+    // The service ended the login. Records go on as after OnDisconnect.
     virtual void OnKickOut(int /*reason*/, const char* /*roomID*/) {}
 
 protected:

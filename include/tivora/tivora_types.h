@@ -55,7 +55,7 @@ enum VumoRecordEndReason : int {
 struct VumoRecordSingleStreamConfig {
     bool separate = false;    // sound in a file of its own
     int videoLayer = -1;      // VUMO::AV::VideoStreamLayer
-    bool isExternal = false;  // a stream that the application feeds, not one of the room
+    bool isExternal = false;  // a stream that the application feeds: not built yet
     int externalVideoBitrate = 600000;
 };
 
