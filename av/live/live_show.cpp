@@ -180,6 +180,7 @@ void CVumoLiveShow::OnSyncDataComplete(uint32_t, const std::string& userID,
             StartPlay(channel, stream, std::string(channel.GetParams()));
             continue;
         }
+        if (m_streamMgr.AwaitsNewerList()) continue;
         AV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::OnSyncDataComplete], find no stream info: %s",
                streamID.c_str());
         VerboseLog(

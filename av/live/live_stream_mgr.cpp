@@ -33,7 +33,7 @@ void CVumoLiveStreamMgr::Reset() {
     ++m_epoch;
     m_loginType = 0;
     m_liveID = m_oldLiveID = m_listVersion = m_playListVersion = m_syncFailures = 0;
-    m_forcedSyncRuns = false;
+    m_forcedSyncRuns = m_forcedSyncJoined = false;
     m_heartbeatMs = 0;
     m_heartbeatLoginTypes = 0;
     m_loginSeq = m_logoutSeq = m_cleanSeq = 0;
@@ -56,7 +56,7 @@ bool CVumoLiveStreamMgr::AudienceLogin(const std::string& userID, const std::str
     }
     // What the former channel was still asked for says nothing about this one.
     ++m_epoch;
-    m_forcedSyncRuns = false;
+    m_forcedSyncRuns = m_forcedSyncJoined = false;
     m_loginType |= kAudience;
     m_channelID = channelID;
     return true;
@@ -152,6 +152,10 @@ void CVumoLiveStreamMgr::HandleSyncDataRsp(const Answer& answer, std::string use
         if (answer.data.IsValid()) TakeSyncData(answer.data);
     }
     if (m_callback) m_callback->OnSyncDataComplete(answer.error, userID, channelID);
+}
+
+bool CVumoLiveStreamMgr::AwaitsNewerList() {
+    return m_forcedSyncRuns || (m_forcedSyncJoined && SyncData(true));
 }
 
 void CVumoLiveStreamMgr::CountSyncFailure(uint32_t error, const std::string& userID) {

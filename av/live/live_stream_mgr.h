@@ -61,6 +61,9 @@ public:
     bool CleanPublishState(const std::string& serverIp, uint32_t publishSeq);
     // Forced: the whole list anew. Joins a forced request that is under way.
     bool SyncData(bool force);
+    // For a stream that a new list lacks. True: a newer list is on its way, since the request that
+    // brought this one was older than a call which joined it.
+    bool AwaitsNewerList();
 
     // A login as anchor made of URL templates, without the service. False: there are none.
     bool PretendToAnchorLogin(const std::string& title, const std::string& streamID, uint32_t flag,
@@ -112,6 +115,7 @@ private:
     uint32_t m_playListVersion = 0;
     uint32_t m_syncFailures = 0;
     bool m_forcedSyncRuns = false;
+    bool m_forcedSyncJoined = false;  // since it was sent
 
     std::string m_publishStreamID;
     std::string m_serviceStreamID;  // survives a reset

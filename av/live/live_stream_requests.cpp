@@ -131,7 +131,8 @@ bool CVumoLiveStreamMgr::SyncData(bool force) {
     }
     if (force) {
         // Many plays may start at once, and the service takes few requests a minute.
-        if (m_forcedSyncRuns) return true;
+        if (m_forcedSyncRuns) return m_forcedSyncJoined = true;
+        m_forcedSyncJoined = false;
         if (m_liveID != 0) m_oldLiveID = m_liveID;
         m_liveID = m_listVersion = m_playListVersion = 0;
     }

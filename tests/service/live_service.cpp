@@ -4,6 +4,8 @@
 #include <rapidjson/stringbuffer.h>
 #include <rapidjson/writer.h>
 
+#include <chrono>
+#include <thread>
 #include <utility>
 
 namespace standin {
@@ -28,6 +30,12 @@ std::vector<std::string> LiveService::Requests(const std::string& path) const {
 }
 
 Answer LiveService::Serve(const Request& request) {
+    Answer answer = Make(request);
+    std::this_thread::sleep_for(std::chrono::milliseconds(m_delayMs));
+    return answer;
+}
+
+Answer LiveService::Make(const Request& request) {
     const auto text = DecipherBody(request.body, m_secrets);
     rapidjson::Document call;
     if (!text || call.Parse(text->c_str()).HasParseError() || !call.IsObject())

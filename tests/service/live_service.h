@@ -23,6 +23,8 @@ public:
 
     // The streams that every channel has from now on.
     void SetStreams(std::vector<LiveStream> streams);
+    // How long an answer is on its way. It tells the streams of when its request came.
+    void SetDelay(int ms) { m_delayMs = ms; }
     // "code" of the answers from now on.
     void SetCode(int code) { m_code = code; }
 
@@ -31,10 +33,12 @@ public:
 
 private:
     Answer Serve(const Request& request);
+    Answer Make(const Request& request);
 
     HttpTable& m_http;
     const Secrets m_secrets;
     std::atomic<int> m_code{0};
+    std::atomic<int> m_delayMs{0};
     std::mutex m_mutex;
     std::vector<LiveStream> m_streams;
     int m_version = 1;  // of the list

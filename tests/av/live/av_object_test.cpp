@@ -118,7 +118,7 @@ TEST_F(AvObject, OneRequestFindsManyStreams) {
     EXPECT_TRUE(app->WaitFor([&] { return app->states.size() == 11; }));
     for (const auto& state : app->states) EXPECT_EQ(state.state, kStateNoStreamError);
     const auto requests = app->service.live.Requests("/hb/get");
-    ASSERT_EQ(requests.size(), 1u);
+    ASSERT_EQ(requests.size(), 2u) << "the second for those that joined the first";
     for (const char* member : {R"("tid":0)", R"("live_id":0)", R"("id_name":"user")",
                                R"("live_channel":"channel")", R"("appid":107)"})
         EXPECT_NE(requests[0].find(member), std::string::npos) << requests[0];
@@ -129,6 +129,17 @@ TEST_F(AvObject, OneRequestFindsManyStreams) {
     EXPECT_TRUE(app->WaitFor([&] { return app->states.size() == 12; }));
     PlayStream("b?token=2", 1, nullptr);
     EXPECT_TRUE(WaitForPlay("rtmp://127.0.0.1/l/b?token=2"));
+}
+
+TEST_F(AvObject, FindsAStreamThatIsNewerThanTheListUnderWay) {
+    StartApplication();
+    app->service.live.SetDelay(500);
+    PlayStream("a", 0, nullptr);
+    std::this_thread::sleep_for(200ms);  // the answer is on its way now
+    app->service.live.SetStreams({{.alias = "a", .rtmpUrls = {"rtmp://127.0.0.1/l/a"}},
+                                  {.alias = "new", .rtmpUrls = {"rtmp://127.0.0.1/l/new"}}});
+    PlayStream("new", 1, nullptr);
+    EXPECT_TRUE(WaitForPlay("rtmp://127.0.0.1/l/new"));
 }
 
 TEST_F(AvObject, PlaysTheApplicationsOwnUrls) {
