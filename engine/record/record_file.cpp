@@ -1,6 +1,7 @@
 #include "engine/record/record_file.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -102,6 +103,14 @@ bool CRecordFile::WriteOut(const uint8_t* data, size_t size) {
         return true;
     }
     if (m_refusing || m_fd < 0) return false;
+    struct stat status {};
+    if (fstat(m_fd, &status) == 0 && status.st_nlink == 0) {
+        // Somebody deleted the file: the disk would take the rest of the record and keep nothing.
+        errno = ENOENT;
+        Fail(RecordEvent::WriteFailed, 0);
+        m_refusing = true;
+        return false;
+    }
 
     const int64_t begin = m_position - int64_t(size);
     if (!KeepReserve()) Fail(RecordEvent::DiskFull, 0);  // and go on: this much is still free

@@ -140,6 +140,17 @@ TEST(MuxerFault, FullDiskEndsTheRecordWithItsReason) {
     }
 }
 
+TEST(MuxerFault, DeletedFileIsNoGoodRecord) {
+    const TempDir dir;
+    const std::string path = dir.File("a.flv");
+    TestRecord record;
+    record.Record(EncodeClip(), MuxType::Flv, path);
+    while (!std::filesystem::exists(path)) usleep(1000);
+    std::filesystem::remove(path);
+    record.muxer.Stop();
+    EXPECT_EQ(record.Events().back(), RecordEvent::WriteFailed);
+}
+
 // What is on the disk when it fills up stays a good file, even one that needs its index.
 TEST(MuxerFault, FullDiskLeavesAPlayableFile) {
     const TempDir dir;
