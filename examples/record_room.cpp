@@ -182,6 +182,7 @@ int main(int argc, char** argv) {
     TIVORA::SetLogDir((options["--output"] + "/log").c_str());
     TIVORA::SetCallback(&recorder);
     if (!TIVORA::SetUser(options["--user"].c_str(), options["--user"].c_str())) return 2;
+    TIVORA::SetConfig("play_loop_retry=true");  // a media server that is away ends no record
     if (!options["--service"].empty())
         TIVORA::SetConfig(("init_domain_name=" + options["--service"]).c_str());
     std::string& sign = options["--sign"];

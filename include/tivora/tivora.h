@@ -58,6 +58,8 @@ TIVORA_API const char* GetSDKVersion();
 TIVORA_API const char* GetSDKVersion2();  // the media engine's
 
 // "key=value". Before InitSDK, "init_domain_name=host:port" names another service.
+// "play_loop_retry=true" has records wait for a media server that is away, until they are stopped.
+// Without it they end with kRecordPlayFailed once every address has failed, which takes seconds.
 TIVORA_API void SetConfig(const char* config);
 TIVORA_API void SetMuxerCacheSize(int size);
 TIVORA_API void SetUseTestEnv(bool test);
