@@ -39,7 +39,7 @@ bool VumoTivoraImpl::IsOnMain() const {
 
 void VumoTivoraImpl::RunOnMain(Job job) {
     // What a callback asks for after UnInitSDK() comes after the rest of the teardown.
-    if (IsOnMain() && !m_isEnding) return job();
+    if (IsOnMain() && !m_isEnding && m_queuedStarts == 0) return job();
     Post(std::move(job));
 }
 

@@ -52,7 +52,8 @@ public:
     bool SetChatRoomCallback(IChatRoomCallback* callback);
     bool SetMediaSideCallback(IMediaSideCallback* callback);
 
-    // At once when called on "mt", else posted.
+    // At once when called on "mt" with no record waiting to start, else posted: calls keep their
+    // order.
     void RunOnMain(Job job);
     // False, and nothing ran, when the caller's thread may not wait.
     bool RunOnMainAndWait(Job job);
@@ -207,8 +208,9 @@ private:
     User m_user;
 
     unsigned m_appID = 0;
-    bool m_isEnding = false;            // between the two steps of UnInitSDK()
-    ROOM::IVumoRoom* m_room = nullptr;  // while the SDK is initialised
+    std::atomic<int> m_queuedStarts{0};  // of records
+    bool m_isEnding = false;             // between the two steps of UnInitSDK()
+    ROOM::IVumoRoom* m_room = nullptr;   // while the SDK is initialised
     bool m_userStateUpdate = false;
     InitConfig m_initConfig;
     Login m_login;

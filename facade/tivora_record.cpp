@@ -43,8 +43,10 @@ bool VumoTivoraImpl::StartRecordSingleStream(const char* streamID, const char* p
         return false;
     }
     // Posted also from "mt": a callback finishes first.
+    ++m_queuedStarts;
     Post([this, request = RecordRequest{streamID, path, type, fragmentSeconds,
                                         config ? *config : VumoRecordSingleStreamConfig()}] {
+        --m_queuedStarts;
         DoStartRecord(request);
     });
     return true;

@@ -173,6 +173,17 @@ TEST_F(RecordRoom, NextFileOfTheSameStreamLosesNothing) {
     EXPECT_EQ(DecodeErrors(Path("last")), "");
 }
 
+// A stream that comes and leaves at once does so within one job of the main task thread.
+TEST_F(RecordRoom, AStopInACallbackFollowsItsStart) {
+    auto feed = media->Publish(clip, "s0");
+    app.EnterRoom();
+    VUMO::AV::PostToMainTask([&] {
+        Start("s0", Path("short"));
+        StopRecordSingleStream("s0");
+    });
+    EXPECT_TRUE(app.WaitFor("end s0 " + Path("short") + " 0"));
+}
+
 // A pipe without a reader stands for the disk.
 TEST_F(RecordRoom, ADiskThatHangsHoldsUpOnlyItsOwnRecord) {
     auto feed = media->Publish(clip, "s0");
