@@ -44,7 +44,7 @@ struct ServiceValues {
     std::string patternStoreKey;        // 32 bytes
 
     // Scrambling of files at rest. Not a protection, only a veil.
-    std::string logScrambleKey;  // 3 characters
+    std::string logScrambleKey;  // 3 characters; scripts/read-log has it too
     std::string databaseScrambleKey;
 
     // Asked when no configured name resolves.

@@ -49,7 +49,8 @@ TIVORA_API bool UnInitSDK();
 TIVORA_API bool SetUser(const char* userID, const char* userName);
 TIVORA_API const char* GetUserID();  // null: none yet. Valid until the thread asks again.
 
-// Three log files take turns in the folder, each up to `size` bytes (at least 5 MiB).
+// Three log files take turns in the folder, each up to `size` bytes (at least 5 MiB). They are
+// scrambled: the sources' scripts/read-log prints them.
 TIVORA_API bool SetLogDir(const char* folder);
 TIVORA_API bool SetLogDirAndSize(const char* folder, unsigned long long size);
 TIVORA_API void SetVerbose(bool verbose);  // tells the developer on the console
