@@ -16,9 +16,14 @@ namespace {
 constexpr char kTag[] = "LiveShow";
 constexpr int kPublishChannelCount = 2;
 
-// Low-latency servers where the stream has any, else those of the content network.
-const std::vector<ResourceType>& ResourceTypesOf(const VumoLiveStream& stream) {
-    return GetStrategyResourceTypes(stream.ultraServers.empty() ? kCdnOnly : kRtcOnly);
+// An address that the engine refuses would end the play in which its turn comes.
+void DropUnplayable(std::vector<ServerInfo>& servers) {
+    std::erase_if(servers, [](const ServerInfo& server) {
+        if (AVE::CanPlay(server.url.c_str())) return false;
+        AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::StartPlay], no source for url: %s",
+               LogUrl(server.url).c_str());
+        return true;
+    });
 }
 
 }  // namespace
@@ -158,10 +163,14 @@ bool CVumoLiveShow::PlayStreamInner(const std::string& streamID, PlayChannel& ch
     return true;
 }
 
-void CVumoLiveShow::StartPlay(PlayChannel& channel, const VumoLiveStream& stream,
+// From low-latency servers where the stream has any, else from those of the content network.
+void CVumoLiveShow::StartPlay(PlayChannel& channel, VumoLiveStream stream,
                               const std::string& params) {
+    DropUnplayable(stream.ultraServers);
+    DropUnplayable(stream.cdnServers);
+    const auto& types = GetStrategyResourceTypes(stream.ultraServers.empty() ? kCdnOnly : kRtcOnly);
     SetPrePlayState(channel, PrePlayState::Started);
-    channel.PlayStream(ResourceTypesOf(stream), stream, params, m_channelID, true);
+    channel.PlayStream(types, stream, params, m_channelID, true);
 }
 
 void CVumoLiveShow::OnSyncDataComplete(uint32_t, const std::string& userID,

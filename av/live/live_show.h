@@ -37,15 +37,13 @@ public:
     // Empty when the channel plays nothing. Any thread.
     std::string GetPlayStreamID(int index) const;
 
-    CVumoLiveStreamMgr& StreamMgr() { return m_streamMgr; }
-
 private:
     enum class PrePlayState : int { Ended = 0, StartingConnection = 1, Started = 2 };
 
     std::shared_ptr<PlayChannel> FindPlayChannelOfStream(const std::string& streamID) const;
     bool PlayStreamInner(const std::string& streamID, PlayChannel& channel,
                          const VumoStreamExtraPlayInfo& extra);
-    void StartPlay(PlayChannel& channel, const VumoLiveStream& stream, const std::string& params);
+    void StartPlay(PlayChannel& channel, VumoLiveStream stream, const std::string& params);
     // Plays that wait for the stream list.
     void FailWaitingPlay(PlayChannel& channel, VumoAVAPIState state);
     void FailWaitingPlays(VumoAVAPIState state);

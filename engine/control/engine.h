@@ -159,6 +159,9 @@ void DestroyEngine(CEngine* engine);
 int GetMaxChannels();
 int GetExternalChannelCount();
 
+// Whether StartPlay() has a source for the URL's scheme.
+bool CanPlay(const char* url);
+
 const char* GetEngineVersion();
 const char* GetEngineBuildTime();
 

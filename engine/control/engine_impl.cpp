@@ -291,6 +291,9 @@ int GetMaxChannels() {
 int GetExternalChannelCount() {
     return 3;
 }
+bool CanPlay(const char* url) {
+    return url && CNetSrcProxy::CanOpen(url);
+}
 const char* GetEngineVersion() {
     return "0601-3090-g6b3b22a02";
 }

@@ -67,6 +67,8 @@ Answer LiveService::Make(const Request& request) {
     if (request.path == "/anchor/login") {
         json.Key("stream_alias");
         json.String(member("stream_id"));
+        json.Key("hb_type");  // the anchor shall keep alive, at his own pace
+        json.RawValue(R"({"type":1,"interval":0})", 23, rapidjson::kObjectType);
     }
     json.Key("live_id");
     json.Int(m_streams.empty() ? 0 : 7);
@@ -82,6 +84,7 @@ Answer LiveService::Make(const Request& request) {
         json.String(stream.alias.c_str());
         addUrls("rtmp_url", stream.rtmpUrls);
         addUrls("hdl_url", stream.flvUrls);
+        addUrls("lm_pull_url", stream.ultraUrls);
         json.EndObject();
     }
     json.EndArray();

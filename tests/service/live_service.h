@@ -15,6 +15,7 @@ struct LiveStream {
     std::string alias;  // what applications call it
     std::vector<std::string> rtmpUrls;
     std::vector<std::string> flvUrls;
+    std::vector<std::string> ultraUrls;  // of the service's own transport
 };
 
 class LiveService {

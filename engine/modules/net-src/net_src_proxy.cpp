@@ -39,10 +39,12 @@ int CNetSrcProxy::CloseSource() {
     return 0;
 }
 
+bool CNetSrcProxy::CanOpen(std::string_view url) {
+    return ContainsAny(url, {"rtmp://", "RTMP://", "http://", "HTTP://"});
+}
+
 std::unique_ptr<CNetSource> CNetSrcProxy::CreateSource(std::string_view url) {
-    if (ContainsAny(url, {"rtmp://", "RTMP://", "http://", "HTTP://"}))
-        return std::make_unique<CRtmpSrc>(m_status, m_context);
-    return nullptr;
+    return CanOpen(url) ? std::make_unique<CRtmpSrc>(m_status, m_context) : nullptr;
 }
 
 int CNetSrcProxy::Open(const char* url, const char* address, uint64_t userValue,

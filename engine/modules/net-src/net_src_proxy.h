@@ -28,6 +28,8 @@ public:
     void SetCallbacks(const NetSourceCallbacks& callbacks) { m_callbacks = callbacks; }
     void SetChannelIndex(int32_t index) { m_channel = index; }
 
+    // Whether there is a source for the URL's scheme.
+    static bool CanOpen(std::string_view url);
     // Begins a play; its notifications follow on the source's thread. `address` is the server to
     // connect to, or null for the URL's host. Negative: nothing plays; for a scheme that no source
     // serves the running play goes on.

@@ -156,6 +156,17 @@ TEST_F(AvObject, PlaysTheApplicationsOwnUrls) {
     vumo_stream_extra_info_destroy(extra);
 }
 
+// The service lists every way to a stream, also those that this build lacks.
+TEST_F(AvObject, PlaysFromWhatTheEngineUnderstands) {
+    StartApplication();
+    app->service.live.SetStreams({{.alias = "c",
+                                   .rtmpUrls = {"rtmps://127.0.0.1/l/no", "rtmp://127.0.0.1/l/c"},
+                                   .flvUrls = {},
+                                   .ultraUrls = {"avertp://127.0.0.1/l/no"}}});
+    PlayStream("c", 0, nullptr);
+    EXPECT_TRUE(WaitForPlay("rtmp://127.0.0.1/l/c"));
+}
+
 TEST_F(AvObject, AsksDispatchAgainWhenTheServerSaysSo) {
     StartApplication(kDispatched);
     app->service.dispatch.SetServers("/dispatch/x", {"127.0.0.1"}, {1001});
