@@ -88,7 +88,6 @@ VumoAVApiImpl::VumoAVApiImpl()
                 .signals = &m_signals},
       m_liveShow(std::make_unique<CVumoLiveShow>(m_engine)),
       m_http(std::make_unique<BASE::CVumoHttpCenter>()),
-      m_fragileResources(m_mt.get(), NextGlobalSeq),
       m_netMonitor(BASE::NetMonitor::Create()) {
     AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::VumoAVApiImp] enter");
     m_notices = std::make_unique<EngineNotices>(

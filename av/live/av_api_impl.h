@@ -17,7 +17,6 @@
 #include "av/dispatch/vumo_dns.h"
 #include "av/live/engine_owner.h"
 #include "av/live/extra_play_info.h"
-#include "av/live/fragile_resource_setter.h"
 #include "av/live/mix_config.h"
 #include "av/live/record_table.h"
 #include "av/net/http_center.h"
@@ -180,7 +179,6 @@ private:
     CVumoDNS m_dns;
     DataCollector m_collector;
     std::unique_ptr<BASE::CVumoHttpCenter> m_http;
-    PRIVATE::FragileResourceSetter m_fragileResources;
     std::shared_ptr<BASE::NetMonitor> m_netMonitor;
 
     std::atomic<bool> m_inited{false};
