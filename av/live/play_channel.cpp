@@ -159,13 +159,13 @@ bool PlayChannel::PlayLocalFile(const std::string& uri) {
     m_info.sourceKind = kStreamLocalFile;
     m_state = PlayChannelState::StartingEngine;
     PublishStreamID();
+    if (StartEnginePlay("PlayChannel::PlayLocalFile", nullptr) == 0) return true;
+    NotifyPlayState(kStateFatalError);
     if (!m_engine.Exists()) {
-        NotifyPlayState(kStateFatalError);
         AV_LOG(ESYSLOG_ERROR, "[PlayChannel::PlayLocalFile] error, pVE is NULL");
         VerboseLog("Fatal error, vumo engine has not been created");
-        return false;
     }
-    return StartEnginePlay("PlayChannel::PlayLocalFile", nullptr) == 0;
+    return false;
 }
 
 int PlayChannel::StartEnginePlay(const char* caller, const char* ip) {

@@ -147,6 +147,8 @@ TEST_F(PlayChannelTest, TriesEveryAddressBeforeItGivesUp) {
         {"no address at all", Play({}), State::WaitingDnsQuery, "", "NO_STREAM_ERROR; "},
         {"engine refuses", [&] { engine->playAnswer = -1, Play({"a"})(); }, State::WaitingDnsQuery,
          "play a; ", "FATAL_ERROR; "},
+        {"and a file", [&] { channel->PlayLocalFile("file:///b"); }, State::StartingEngine,
+         "play b without address; ", "FATAL_ERROR; "},
     });
 }
 
