@@ -141,14 +141,13 @@ void CRecord::WriteAudio(Ref<CRefDataBuffer> frame) {
         m_shared.clock.heldAudio = int(m_heldAudio.size());
         return;
     }
-    const bool isFirst = !m_shared.clock.audioStarted;
-    if (isFirst || frame->flags & kFrameFormat) BeginAudio(*frame);
+    if (!m_shared.clock.audioStarted || frame->flags & kFrameFormat) BeginAudio(*frame);
 
     const int64_t ts = frame->dts;
     if (m_shared.clock.firstTs == RecordClock::kUnset) Begin(ts, false);
     // What belongs before the first picture would pile up at its time.
     if (ts + int64_t(std::max(m_audioFrameMs, 1.0) * kMs) < m_shared.clock.firstTs) return;
-    if (!KeepsTime(ts, isFirst)) return;
+    if (!KeepsTime(ts)) return;
     WriteAudioPacket({frame->planes[0].data, size_t(frame->planes[0].length)}, ts);
 }
 
@@ -158,37 +157,35 @@ void CRecord::BeginAudio(const MediaFrame& frame) {
     m_audio.bitrate = m_settings.audioBitrate;
     m_audio.arrived = true;
     m_audioFrameMs = AudioFrameMs(frame.format);
-    if (m_shared.clock.audioStarted.exchange(true) || m_heldAudio.empty()) return;
+    m_shared.clock.audioStarted = true;
     // More audio than can be held came before the first picture: it is written without one.
-    m_audioTs = m_heldAudio[0]->dts;
     WriteHeldAudio();
 }
 
 // Fills a gap before the frame; false for a frame whose time has already been filled.
-bool CRecord::KeepsTime(int64_t ts, bool isFirst) {
-    if (m_audioFrameMs > 1) {
-        if (isFirst && m_audioFrames == 0) m_audioTs = ts;
-        if (ts < m_audioTs) return false;
-        const int64_t gap = ts - m_audioTs;
+bool CRecord::KeepsTime(int64_t ts) {
+    if (m_audioTs && m_audioFrameMs > 1) {
+        if (ts < *m_audioTs) return false;
+        const int64_t gap = ts - *m_audioTs;
         // Half a frame less, so that the last silence doesn't fall onto the frame itself.
         if (m_settings.fillSilence && gap > int64_t(2 * m_audioFrameMs * kMs))
             FillSilence(gap / kMs - int64_t(m_audioFrameMs / 2));
-        m_audioTs = ts;
     }
+    m_audioTs = ts;
     m_shared.counters.lastAudioWallMs = MonotonicMs();
     return true;
 }
 
 void CRecord::FillSilence(int64_t gapMs) {
-    if (!m_audio.arrived || m_audioFrameMs <= 1 || Failure()) return;
+    if (!m_audioTs || m_audioFrameMs <= 1 || Failure()) return;
     std::vector<uint8_t> frame = SilentFrame(m_audio.format, m_audio.bitrate);
     if (frame.empty()) return;
     frame.insert(frame.begin(), kAdtsHeaderSize, 0);
     const std::span<uint8_t> raw = std::span(frame).subspan(kAdtsHeaderSize);
     for (int n = 1; n * m_audioFrameMs <= double(gapMs); ++n) {
-        if (!WriteAudioPacket(raw, m_audioTs + int64_t(n * m_audioFrameMs * kMs))) return;
+        if (!WriteAudioPacket(raw, *m_audioTs + int64_t(n * m_audioFrameMs * kMs))) return;
     }
-    m_audioTs += gapMs * kMs;
+    *m_audioTs += gapMs * kMs;
     Log("[INFO] Muxer -- %d audio fill silence %d ms\n", m_settings.instance, int(gapMs));
 }
 

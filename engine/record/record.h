@@ -61,7 +61,7 @@ private:
     void BeginAudio(const MediaFrame& frame);
     bool HoldsAudio() const;
     void WriteHeldAudio();
-    bool KeepsTime(int64_t ts, bool isFirst);
+    bool KeepsTime(int64_t ts);
     bool WriteAudioPacket(std::span<uint8_t> raw, int64_t ts);
     bool OpenMain(int64_t ts);
     bool OpenSeparateAudio(int64_t ts);
@@ -84,7 +84,7 @@ private:
     std::deque<Ref<CRefDataBuffer>> m_heldAudio;
     AudioTrack m_audio;
     double m_audioFrameMs = 0;
-    int64_t m_audioTs = 0;  // up to here the audio line is written
+    std::optional<int64_t> m_audioTs;  // up to here the audio line is written
 
     int64_t m_firstVideoTs = -1;
     int64_t m_lastVideoTs = -1;

@@ -244,6 +244,19 @@ TEST(RecordFiles, ShortRecordWithoutAPictureHoldsItsAudio) {
     EXPECT_EQ(CountFrames(dir.File("a.mp4"), "a"), clip.Count(false));
 }
 
+// Audio of before the first picture is left out, and no silence stands in for the time before it.
+TEST(RecordFiles, AudioThatBeginsBeforeThePicture) {
+    const TempDir dir;
+    Clip clip = EncodeClip().MovedBy(360 * kSecond);
+    for (Clip::Frame& f : clip.frames)
+        if (!f.isVideo) f.dts -= kSecond / 2;
+    TestRecord record;
+    record.Record(clip, MuxType::Flv, dir.File("a.flv"));
+    record.muxer.Stop();
+    EXPECT_EQ(test::DecodeErrors(dir.File("a.flv")), "");
+    EXPECT_NEAR(CountFrames(dir.File("a.flv"), "a"), clip.Count(false) - 20, 3);
+}
+
 // Audio stops coming: after a while silence goes on in its place.
 TEST(RecordFiles, SilenceStandsInForMissingAudio) {
     const TempDir dir;
