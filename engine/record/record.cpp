@@ -128,6 +128,7 @@ void CRecord::WriteHeldAudio() {
     if (m_heldAudio.empty()) return;
     Log("[Info] Muxer -- %d pre audio count %d\n", m_settings.instance, int(m_heldAudio.size()));
     const auto held = std::exchange(m_heldAudio, {});
+    m_shared.clock.audioStarted = true;
     m_shared.clock.heldAudio = 0;
     for (const auto& frame : held) WriteAudio(frame);
 }
@@ -141,7 +142,9 @@ void CRecord::WriteAudio(Ref<CRefDataBuffer> frame) {
         m_shared.clock.heldAudio = int(m_heldAudio.size());
         return;
     }
-    if (!m_shared.clock.audioStarted || frame->flags & kFrameFormat) BeginAudio(*frame);
+    // More than can be held came before the first picture: all is written without one.
+    WriteHeldAudio();
+    if (!m_audio.arrived || frame->flags & kFrameFormat) BeginAudio(*frame);
 
     const int64_t ts = frame->dts;
     if (m_shared.clock.firstTs == RecordClock::kUnset) Begin(ts, false);
@@ -158,8 +161,6 @@ void CRecord::BeginAudio(const MediaFrame& frame) {
     m_audio.arrived = true;
     m_audioFrameMs = AudioFrameMs(frame.format);
     m_shared.clock.audioStarted = true;
-    // More audio than can be held came before the first picture: it is written without one.
-    WriteHeldAudio();
 }
 
 // Fills a gap before the frame; false for a frame whose time has already been filled.
@@ -274,7 +275,7 @@ void CRecord::ReportBegin() {
 
 void CRecord::Close() {
     // No picture came at all: what waited for one is the record.
-    if (!m_heldAudio.empty() && !Failure()) BeginAudio(*m_heldAudio[0]);
+    WriteHeldAudio();
     if (m_settings.writeMetadata && m_isOpen) WriteMetadata();
     const int64_t end = std::max(m_lastAudioTs, m_lastVideoTs);
     m_main.End(end);
