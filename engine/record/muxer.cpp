@@ -247,8 +247,10 @@ int CMuxer::PushAudioFrame(const MediaFrame& frame) {
     const auto copy = Copy(m_audioFrames, frame, m_audioFormat, m_newAudioFormat);
     if (!copy) return 0;
     m_newAudioFormat = false;
+    const int64_t now = MonotonicMs();
     copy->dts = copy->pts =
-        session->audioRepair.Repair(frame.dts, m_audioFrameMs, session->clock, MonotonicMs());
+        session->audioRepair.Repair(frame.dts, m_audioFrameMs, session->clock, now);
+    session->lastAudioMs = now;
     if (!session->clock.audioStarted) StartSilenceTimer(m_audioFrameMs);
     Post(session, copy, &CRecord::WriteAudio);
     return 0;
@@ -293,10 +295,10 @@ void CMuxer::StartSilenceTimer(double audioFrameMs) {
 void CMuxer::OnSilenceTimer() {
     const SessionPtr session = Taking(kStreamAudio);
     if (!session || !session->settings.fillSilence) return;
-    const int64_t last = session->counters.lastAudioWallMs;
+    const int64_t last = session->lastAudioMs;
     const int64_t now = MonotonicMs();
     if (last == 0 || now - last < m_silencePeriodMs) return;
-    session->counters.lastAudioWallMs = now;
+    session->lastAudioMs = now;
     m_worker.Post([this, session, gap = now - last] {
         Run(session, [gap](CRecord& record) { record.FillSilence(gap); });
         return 0;

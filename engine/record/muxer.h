@@ -82,6 +82,9 @@ private:
         std::atomic<bool> takesFrames{true};
         std::atomic<bool> overrun{false};  // the queue was full
         std::atomic<uint32_t> sideInfoMs{0};
+        // Monotonic; 0 before the first. Audio that comes but isn't written, because a disk stalls
+        // or silence has filled its time, must not bring more silence.
+        std::atomic<int64_t> lastAudioMs{0};
         CVideoTimeRepair videoRepair{settings.instance};  // the producers'
         CAudioTimeRepair audioRepair{settings.instance};
         std::unique_ptr<CRecord> record;  // the worker's, from its begin to its end

@@ -173,7 +173,6 @@ bool CRecord::KeepsTime(int64_t ts) {
             FillSilence(gap / kMs - int64_t(m_audioFrameMs / 2));
     }
     m_audioTs = ts;
-    m_shared.counters.lastAudioWallMs = MonotonicMs();
     return true;
 }
 

@@ -18,7 +18,6 @@ namespace AVE {
 struct RecordCounters {
     std::atomic<uint64_t> bytes{0};
     std::atomic<uint32_t> timeMs{0};
-    std::atomic<int64_t> lastAudioWallMs{0};  // monotonic; 0 before the first audio
 };
 
 // One running record: puts the frames of a stream, in the order in which they come, into its

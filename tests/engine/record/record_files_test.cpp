@@ -1,6 +1,7 @@
 // The names, playlists and side files of records.
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <clocale>
 #include <filesystem>
@@ -280,6 +281,23 @@ TEST(RecordFiles, SilenceStandsInForMissingAudio) {
     record.muxer.Stop();
     EXPECT_EQ(test::DecodeErrors(dir.File("b.mp4")), "");
     EXPECT_EQ(CountFrames(dir.File("b.mp4"), "a"), clip.Count(false));
+}
+
+// After a pause the stream goes on with the next time stamp, which silence has filled by then.
+TEST(RecordFiles, AudioComesBackAfterSilence) {
+    const TempDir dir;
+    const Clip clip = EncodeClip({.video = "", .seconds = 4});
+    TestRecord record;
+    record.muxer.SetSilencePeriod(300);
+    record.Record({.video = {}, .audio = clip.audio, .frames = {}}, MuxType::Aac, dir.File("a.aac"),
+                  kStreamAudio);
+    for (size_t i = 0; i < 150; ++i) {
+        usleep(i == 20 ? 650000 : 23000);
+        record.Push(clip.frames[i]);
+    }
+    record.muxer.Stop();
+    const auto& last = clip.frames[149].data;
+    EXPECT_TRUE(test::ReadFile(dir.File("a.aac")).ends_with(std::string(last.begin(), last.end())));
 }
 
 TEST(RecordFiles, MetadataTellsWhatWasRecorded) {
