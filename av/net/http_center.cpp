@@ -25,8 +25,9 @@ constexpr long kMaxConnections = 60;
 
 std::atomic<CVumoHttpCenter*> g_center{nullptr};
 
-// Held while libcurl may use OpenSSL, whose tables go when the process exits. "hc" may still be
-// running then: from that moment this is false, and libcurl has to be left alone.
+// Held while libcurl or a request's builder may use OpenSSL, whose tables go when the process
+// exits. "hc" may still be running then: from that moment this is false, and both have to be left
+// alone.
 class TlsUse {
 public:
     TlsUse() : m_lock(Gate().mutex) {}
@@ -150,6 +151,8 @@ void CVumoHttpCenter::StartTry(RequestInfo request) {
 
 void CVumoHttpCenter::LaunchTry(RequestInfo request) {
     if (m_closed) return;
+    const TlsUse tls;  // the builder signs the request with OpenSSL
+    if (!tls) return;
     request.client = std::make_shared<CVumoHttpClient>(m_forceNewConnection);
     request.client->retryCount = request.retryCount;
     request.client->lineIndex = request.lineIndex;

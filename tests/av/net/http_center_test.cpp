@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <httplib.h>
+#include <openssl/sha.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -282,6 +283,20 @@ TEST(HttpCenterDeathTest, TheProcessMayExitInTheMiddleOfRequests) {
         std::exit(0);
     };
     for (int i = 0; i < 3; ++i) EXPECT_EXIT(exitBusy(), testing::ExitedWithCode(0), "");
+
+    // Requests are signed with OpenSSL as well.
+    const auto exitSigning = [] {
+        auto* http = new HttpFixture;
+        for (int i = 0; i < 300; ++i)
+            http->Start([](int, const HttpClientPtr&) {
+                unsigned char digest[SHA256_DIGEST_LENGTH] = {};
+                for (int n = 0; n < 100000; ++n) SHA256(digest, 16, digest);
+                return false;
+            });
+        std::this_thread::sleep_for(std::chrono::milliseconds(30));
+        std::exit(0);
+    };
+    for (int i = 0; i < 5; ++i) EXPECT_EXIT(exitSigning(), testing::ExitedWithCode(0), "");
 
     // As a static object does that was made before the centre.
     const auto destroyAtExit = [&] {
