@@ -62,7 +62,7 @@ TIVORA_API const char* GetSDKVersion2();  // the media engine's
 // "play_loop_retry=true" has records wait for a media server that is away, until they are stopped.
 // Without it they end with kRecordPlayFailed once every address has failed, which takes seconds.
 TIVORA_API void SetConfig(const char* config);
-TIVORA_API void SetMuxerCacheSize(int size);
+TIVORA_API void SetMuxerCacheSize(int size);  // bytes collected before a write: 65408 to 1048576
 TIVORA_API void SetUseTestEnv(bool test);
 TIVORA_API void SetUseAlphaEnv(bool alpha);
 TIVORA_API bool SetBusinessType(int type);  // 2: real-time service. For the next InitSDK.
@@ -102,22 +102,24 @@ TIVORA_API bool LogoutRoom();
 
 // --- Records ---
 
-TIVORA_API int GetMaxRecordCount();
-// Plays the stream if need be and records it. Missing folders are made. The path's extension
+TIVORA_API int GetMaxRecordCount();  // at a time
+// Plays the stream if need be and records it. The path needs a folder, as in "./a.flv", which is
+// made where it is missing, and replaces a file of that name. Its extension
 // chooses the container: flv, mp4, mkv, ts, m3u8, mp3, aac. `fragmentSeconds` is the length of a
 // segment, where the container has any. `config` may be null.
 TIVORA_API bool StartRecordSingleStream(const char* streamID, const char* path,
                                         MuxerStreamType type, int fragmentSeconds,
                                         VumoRecordSingleStreamConfig* config);
-TIVORA_API bool StopRecordSingleStream(const char* streamID);
+TIVORA_API bool StopRecordSingleStream(const char* streamID);  // and its play
 // Waits. False, and `status` stays as it is, when the stream has no record. Null: the mixed record.
 TIVORA_API bool GetRecordStatus(const char* streamID, VumoRecordStatus& status);
 // Waits. The time in the record of the last data that came beside the media, in ms.
 TIVORA_API unsigned int GetRecordLastMediaSideTime(const char* streamID);
 TIVORA_API void SetMuxerOutType(MuxerOutType type);  // for records started afterwards
-TIVORA_API void EnableSingleAndMixRecordMode(bool enable);
 
-// Mixed records: not built yet.
+// Mixed records: not built yet. In single and mix mode the other records need one that runs:
+// without it they end with kRecordEngineNotRunning.
+TIVORA_API void EnableSingleAndMixRecordMode(bool enable);
 TIVORA_API bool StartRecordMixStream(VumoMixStreamRecordConfig* config);
 TIVORA_API bool UpdateInputStreamConfig(VumoStreamConfig* inputs, int count);
 TIVORA_API bool UpdateImageWaterMarkConfig(VumoImageWaterMarkConfig* config);
