@@ -11,6 +11,7 @@ namespace VUMO::AV {
 namespace {
 
 constexpr char kTag[] = "Impl";
+constexpr int kMuxerOutToCallback = 2;  // paths are only names then
 
 int EngineChannel(int channel, bool isExternal) {
     return isExternal ? channel + AVE::GetMaxChannels() : channel;
@@ -24,6 +25,8 @@ bool VumoAVApiImpl::StartRecord(const std::string& path, int channel, int muxerS
     channel = EngineChannel(channel, isExternal);
     RunOnMainTask([this, path, channel, muxerStreamType, fragmentSeconds, config] {
         StartEngineIfNeeded();
+        const bool isFileTaken =
+            m_muxerOutType != kMuxerOutToCallback && m_records.IsRecording(path);
         // Before the engine hears of it: it may refuse while it is being asked.
         if (!m_records.Start(channel, path)) {
             AV_LOG(ESYSLOG_WARNING, "KEY_RECORD [VumoAVApiImpl::StartRecord] chn:%d still records",
@@ -37,7 +40,17 @@ bool VumoAVApiImpl::StartRecord(const std::string& path, int channel, int muxerS
             EngineOwner::LogMissing("VumoAVApiImpl::StartRecord");
             return NotifyRecordEnd(channel, streamID, AVE::kRecordEndRefused, path);
         }
+        if (isFileTaken) {
+            AV_LOG(ESYSLOG_ERROR,
+                   "KEY_RECORD [VumoAVApiImpl::StartRecord] refused: another channel records into "
+                   "path:%s",
+                   path.c_str());
+            return NotifyRecordEnd(channel, streamID, AVE::kRecordEndRefused, path);
+        }
         WaitForFinishedRecord(channel);
+        // A former record of another channel may still write into the file.
+        for (const int other : std::set(m_finishingRecords))
+            if (m_records.Uses(other, path)) WaitForFinishedRecord(other);
         m_notices->SetRecordedStream(channel, streamID);
         m_engine.Use("VumoAVApiImpl::StartRecord", [&](auto& engine) {
             return engine.StartRecord(channel, path.c_str(),

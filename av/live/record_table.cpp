@@ -24,6 +24,20 @@ void RecordTable::StopAll() {
     for (auto& [channel, entries] : m_channels) entries.back().isRecording = false;
 }
 
+bool RecordTable::IsRecording(const std::string& path) const {
+    return std::any_of(m_channels.begin(), m_channels.end(), [&](const auto& channel) {
+        const Entry& newest = channel.second.back();
+        return newest.isRecording && newest.path == path;
+    });
+}
+
+bool RecordTable::Uses(int channel, const std::string& path) const {
+    const auto found = m_channels.find(channel);
+    return found != m_channels.end() &&
+           std::any_of(found->second.begin(), found->second.end(),
+                       [&](const Entry& entry) { return entry.path == path; });
+}
+
 std::optional<RecordTable::Entry> RecordTable::TakeEnd(int channel, const std::string& path) {
     const auto found = m_channels.find(channel);
     if (found == m_channels.end()) return std::nullopt;

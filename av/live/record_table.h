@@ -24,6 +24,10 @@ public:
     bool Stop(int channel, int reason);
     void StopAll();  // the engine ends them itself
 
+    bool IsRecording(const std::string& path) const;
+    // Also of a record that was stopped, until its end is taken.
+    bool Uses(int channel, const std::string& path) const;
+
     // Removes the record that has ended. Of several with that path it is the one stopped first; an
     // empty path means the newest. Nothing for an unknown one.
     std::optional<Entry> TakeEnd(int channel, const std::string& path);

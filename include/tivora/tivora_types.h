@@ -44,7 +44,7 @@ enum VumoRecordEndReason : int {
     kRecordHeaderFailed = 6,
     kRecordBadDescriptor = 7,
     kRecordWriteFailed = 8,
-    kRecordRefused = 9,
+    kRecordRefused = 9,            // another stream is recorded into the file
     kRecordUnknownContainer = 10,  // the path's extension names none
     kRecordEngineNotRunning = 11,
     kRecordNoFolder = 1000,

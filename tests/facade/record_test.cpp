@@ -184,6 +184,25 @@ TEST_F(RecordRoom, AStopInACallbackFollowsItsStart) {
     EXPECT_TRUE(app.WaitFor("end s0 " + Path("short") + " 0"));
 }
 
+// A record that began while another still writes would ruin both files.
+TEST_F(RecordRoom, AFileHasOneWriter) {
+    auto feed = media->Publish(clip, "s0", 1, {"-f", "flv", media->RtmpUrl("s1"), "-c", "copy"});
+    app.EnterRoom();
+    const std::string path = app.dir.File("same.mp4");
+    for (int i = 0; i < 4; ++i) {
+        ASSERT_TRUE(Start("s0", path));
+        EXPECT_TRUE(WaitForLength("s0", 500));
+        StopRecordSingleStream("s0");
+    }
+    ASSERT_TRUE(Start("s0", path));
+    ASSERT_TRUE(Start("s1", path));
+    EXPECT_TRUE(app.WaitFor("end s1 " + path + " " + std::to_string(kRecordRefused)));
+    EXPECT_TRUE(WaitForLength("s0", 500));
+    UnInitSDK();
+    EXPECT_EQ(app.Count("end s0 " + path + " 0"), 5);
+    EXPECT_EQ(DecodeErrors(path), "");
+}
+
 // A pipe without a reader stands for the disk.
 TEST_F(RecordRoom, ADiskThatHangsHoldsUpOnlyItsOwnRecord) {
     auto feed = media->Publish(clip, "s0");
