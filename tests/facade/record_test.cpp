@@ -8,6 +8,7 @@
 #include "av/settings/callback_center.h"
 #include "av/settings/task_runner.h"
 #include "facade/application.h"
+#include "support/decode_errors.h"
 
 using namespace VUMO::TIVORA;
 using namespace std::chrono_literals;
@@ -49,12 +50,6 @@ protected:
             std::this_thread::sleep_for(20ms);
         }
         return true;
-    }
-    std::string DecodeErrors(const std::string& file) {
-        const std::string log = app.dir.File("decode.log");
-        test::ChildProcess({"ffmpeg", "-v", "error", "-i", file, "-f", "null", "-"}, log).Wait();
-        std::ifstream in(log);
-        return {std::istreambuf_iterator<char>(in), {}};
     }
 
     inline static test::MediaServer* media = nullptr;
@@ -102,7 +97,7 @@ TEST_F(RecordRoom, EveryEndIsReportedOnceWithAWholeFile) {
         ASSERT_TRUE(WaitForLength("s0", 1000));
         c.end();
         EXPECT_TRUE(app.WaitFor("end s0 " + path + " 0"));
-        EXPECT_EQ(DecodeErrors(path), "");
+        EXPECT_EQ(test::DecodeErrors(path), "");
         app.Inside("kick", nullptr);
         app.Inside("play", nullptr);
     }
@@ -123,7 +118,7 @@ TEST_F(RecordRoom, ALostStreamEndsItsRecord) {
     const auto ends = app.LinesOf("end");
     ASSERT_EQ(ends.size(), 1u);
     EXPECT_GT(std::stoi(ends[0].substr(ends[0].rfind(' '))), kRecordPlayFailed);
-    EXPECT_EQ(DecodeErrors(path), "");
+    EXPECT_EQ(test::DecodeErrors(path), "");
 }
 
 TEST_F(RecordRoom, ARecordThatCannotBeMadeSaysWhy) {
@@ -170,7 +165,7 @@ TEST_F(RecordRoom, NextFileOfTheSameStreamLosesNothing) {
     EXPECT_EQ(app.LinesOf("end").size(), kFiles + 1u);
     for (int i = 0; i < kFiles; ++i)
         EXPECT_EQ(app.Count("end s0 " + Path(std::to_string(i)) + " 0"), 1) << i;
-    EXPECT_EQ(DecodeErrors(Path("last")), "");
+    EXPECT_EQ(test::DecodeErrors(Path("last")), "");
 }
 
 // A stream that comes and leaves at once does so within one job of the main task thread.
@@ -200,7 +195,7 @@ TEST_F(RecordRoom, AFileHasOneWriter) {
     EXPECT_TRUE(WaitForLength("s0", 500));
     UnInitSDK();
     EXPECT_EQ(app.Count("end s0 " + path + " 0"), 5);
-    EXPECT_EQ(DecodeErrors(path), "");
+    EXPECT_EQ(test::DecodeErrors(path), "");
 }
 
 // A pipe without a reader stands for the disk.
@@ -260,7 +255,8 @@ TEST_F(RecordRoom, TheThirteenthStreamIsRefused) {
     ASSERT_TRUE(Start("s12", Path("s12-b")));
     EXPECT_TRUE(WaitForLength("s12", 500));
     UnInitSDK();
-    for (const char* name : {"s0", "s3", "s11", "s12-b"}) EXPECT_EQ(DecodeErrors(Path(name)), "");
+    for (const char* name : {"s0", "s3", "s11", "s12-b"})
+        EXPECT_EQ(test::DecodeErrors(Path(name)), "");
 }
 
 TEST_F(RecordRoom, AStreamThatIsPlayedCanBeRecorded) {

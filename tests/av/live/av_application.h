@@ -107,15 +107,6 @@ public:
         return true;
     }
 
-    // What ffmpeg says about the file when it decodes it from end to end.
-    std::string DecodeErrors(const std::string& file) {
-        ChildProcess({"ffmpeg", "-v", "error", "-i", file, "-f", "null", "-"},
-                     dir.File("decode.log"))
-            .Wait();
-        std::ifstream in(dir.File("decode.log"));
-        return {std::istreambuf_iterator<char>(in), {}};
-    }
-
     // Runs inside the next callback of that kind, as Change() names them.
     void InNext(const std::string& callback, std::function<void()> action) {
         std::lock_guard lock(m_mutex);

@@ -1,6 +1,7 @@
 // The library from the outside: a service that only the stand-in plays, and a real media server.
 
 #include "av_application.h"
+#include "support/decode_errors.h"
 
 using namespace VUMO::AV;
 using namespace std::chrono_literals;
@@ -44,7 +45,7 @@ TEST_F(PlayAndRecord, FindsPlaysAndRecordsAStreamOfTheService) {
     EXPECT_EQ(app.records[path].stream, "stream");
     EXPECT_NEAR(app.qualities["stream"].back().fps, 25, 8);
     EXPECT_GT(app.qualities["stream"].back().videoKbps, 50);
-    EXPECT_EQ(app.DecodeErrors(path), "");
+    EXPECT_EQ(test::DecodeErrors(path), "");
 }
 
 // Both URLs lead to the server that dies. The record has to outlive the outage.
@@ -69,7 +70,7 @@ TEST_F(PlayAndRecord, RecordGoesOnAfterTheMediaServerCameBack) {
 
     EXPECT_EQ(app.records[path].begun, 1);
     EXPECT_EQ(app.records[path].ends, std::vector{0});
-    EXPECT_EQ(app.DecodeErrors(path), "");
+    EXPECT_EQ(test::DecodeErrors(path), "");
     EXPECT_TRUE(app.WaitFor([&] { return std::ranges::count(app.events, 5) > 0; })) << "broken";
     EXPECT_TRUE(app.WaitFor([&] { return std::ranges::count(app.events, 2) > 0; })) << "back";
 }
@@ -89,7 +90,7 @@ TEST_F(PlayAndRecord, NoticesAServerThatFallsSilent) {
     EXPECT_TRUE(app.WaitForRecordedMs(0, before + 2000, 20s));
     StopRecord(0, false, 0);
     EXPECT_TRUE(app.WaitFor([&] { return !app.records[path].ends.empty(); }));
-    EXPECT_EQ(app.DecodeErrors(path), "");
+    EXPECT_EQ(test::DecodeErrors(path), "");
 }
 
 // "Close this file, open the next", all queued before the first of it runs.
@@ -110,7 +111,7 @@ TEST_F(PlayAndRecord, TwoHundredRecordsBackToBack) {
         EXPECT_EQ(app.records[path(i)].ends, std::vector{i + 1}) << "record " << i;
     EXPECT_EQ(std::ranges::count(app.states, test::AvApplication::PlayState{"stream", kStateEnd}),
               kRounds - 1);
-    EXPECT_EQ(app.DecodeErrors(path(kRounds - 1)), "");
+    EXPECT_EQ(test::DecodeErrors(path(kRounds - 1)), "");
 }
 
 TEST_F(PlayAndRecord, TwelveRecordsStopTogether) {
@@ -130,7 +131,7 @@ TEST_F(PlayAndRecord, TwelveRecordsStopTogether) {
     for (int i = 0; i < 12; ++i) {
         EXPECT_EQ(app.records[path(i)].ends, std::vector{i}) << i;
         EXPECT_EQ(app.records[path(i)].stream, streams[size_t(i)].alias);
-        EXPECT_EQ(app.DecodeErrors(path(i)), "") << i;
+        EXPECT_EQ(test::DecodeErrors(path(i)), "") << i;
     }
 }
 

@@ -8,6 +8,7 @@
 
 #include "engine/framework/engine_config.h"
 #include "engine/framework/log.h"
+#include "support/decode_errors.h"
 #include "support/media_server.h"
 
 using namespace std::chrono_literals;
@@ -101,13 +102,6 @@ protected:
         } while (now.timeMs != before.timeMs);
     }
 
-    static std::string DecodeErrors(const std::string& file, const test::TempDir& dir) {
-        const std::string log = dir.File("decode.log");
-        test::ChildProcess({"ffmpeg", "-v", "error", "-i", file, "-f", "null", "-"}, log).Wait();
-        std::ifstream in(log);
-        return {std::istreambuf_iterator<char>(in), {}};
-    }
-
     Receiver m_receiver;
     CEngine* m_engine = CreateEngine();
 };
@@ -164,7 +158,7 @@ TEST_F(EngineTest, RecordsTwelveStreamsAtOnceIntoEveryContainer) {
         const auto path = server.Dir().File(c.name);
         EXPECT_EQ(m_receiver.records[path].begun, 1);
         EXPECT_EQ(m_receiver.records[path].ends, std::vector{0});
-        EXPECT_EQ(DecodeErrors(path, server.Dir()), "");
+        EXPECT_EQ(test::DecodeErrors(path), "");
         const auto recorded = test::ProbePackets(path);
         EXPECT_EQ(std::count_if(recorded.begin(), recorded.end(),
                                 [](const auto& packet) { return packet.video; }),
@@ -197,7 +191,7 @@ TEST_F(EngineTest, FullDiskEndsOneRecordAndTheOthersGoOn) {
     m_engine->Stop();
     EXPECT_EQ(m_receiver.records[full].ends, std::vector{4});
     EXPECT_EQ(m_receiver.records[good].ends, std::vector{0});
-    EXPECT_EQ(DecodeErrors(good, server.Dir()), "");
+    EXPECT_EQ(test::DecodeErrors(good), "");
 }
 
 TEST_F(EngineTest, RefusesWhatItCannotDo) {

@@ -144,10 +144,6 @@ const Clip& EncodeClip(const StreamOptions& o) {
     return clips.emplace(key, ReadClip(path)).first->second;
 }
 
-std::string DecodeErrors(const std::string& path) {
-    return RunCommand("ffmpeg -v error -i '" + path + "' -f null -");
-}
-
 int CountFrames(const std::string& path, const std::string& kind) {
     const std::string text = RunCommand("ffprobe -v error -count_frames -select_streams " + kind +
                                         ":0 -show_entries stream=nb_read_frames -of csv=p=0 '" +

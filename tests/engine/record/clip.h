@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "engine/framework/media_frame.h"
+#include "support/decode_errors.h"
 #include "support/media_server.h"
 
 namespace test {
@@ -41,8 +42,6 @@ struct StreamOptions {
 // codec has them. The same clip is made once a process.
 const Clip& EncodeClip(const StreamOptions& options = {});
 
-// What ffmpeg says when it decodes all of the file; empty when nothing is wrong.
-std::string DecodeErrors(const std::string& path);
 // Decoded frames of the first stream of a kind, "v" or "a".
 int CountFrames(const std::string& path, const std::string& kind);
 double DurationSeconds(const std::string& path);
