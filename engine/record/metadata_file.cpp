@@ -2,28 +2,10 @@
 
 #include <fstream>
 
+#include "engine/record/record_names.h"
+
 namespace AVE {
 namespace {
-
-const char* ContainerName(MuxType type) {
-    switch (type) {
-        case MuxType::Flv:
-            return "flv";
-        case MuxType::Mp4:
-            return "mp4";
-        case MuxType::Mp3:
-            return "mp3";
-        case MuxType::Aac:
-            return "aac";
-        case MuxType::Matroska:
-            return "mkv";
-        case MuxType::MpegTs:
-            return "ts";
-        case MuxType::Hls:
-            break;
-    }
-    return "m3u8";
-}
 
 const char* YesNo(bool value) {
     return value ? "true" : "false";
@@ -34,7 +16,7 @@ const char* YesNo(bool value) {
 bool WriteMetadataFile(const std::string& fileName, const RecordMetadata& m) {
     std::ofstream out(fileName, std::ios::binary);
     out.imbue(std::locale::classic());  // no thousands separators in numbers
-    out << "[metadata]\ncontainer=" << ContainerName(m.container) << '\n';
+    out << "[metadata]\ncontainer=" << FileExtension(m.container) << '\n';
     if (!m.path.empty())
         out << "filepath=" << m.path << '\n';
     else

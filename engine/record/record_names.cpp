@@ -4,6 +4,26 @@
 
 namespace AVE {
 
+const char* FileExtension(MuxType type) {
+    switch (type) {
+        case MuxType::Flv:
+            return "flv";
+        case MuxType::Mp4:
+            return "mp4";
+        case MuxType::Mp3:
+            return "mp3";
+        case MuxType::Aac:
+            return "aac";
+        case MuxType::Matroska:
+            return "mkv";
+        case MuxType::MpegTs:
+            return "ts";
+        case MuxType::Hls:
+            break;
+    }
+    return "m3u8";
+}
+
 RecordName SplitRecordPath(const std::string& path) {
     const size_t separator = path.find_last_of("/\\");
     const size_t nameBegin = separator == std::string::npos ? 0 : separator + 1;

@@ -3,7 +3,12 @@
 #include <chrono>
 #include <string>
 
+#include "engine/record/record_types.h"
+
 namespace AVE {
+
+// Without the dot. For HLS that of the playlist; its segments are MPEG-TS.
+const char* FileExtension(MuxType type);
 
 // Where the files stand that a record names itself.
 struct RecordName {

@@ -16,25 +16,6 @@ constexpr int64_t kFlvHours = 24 * 24;
 constexpr int64_t kMpegTsHours = 26;
 constexpr int kSeparateAudioCache = CRecordFile::kMinCache;
 
-const char* Extension(MuxType type) {
-    switch (type) {
-        case MuxType::Flv:
-            return "flv";
-        case MuxType::Mp4:
-            return "mp4";
-        case MuxType::Mp3:
-            return "mp3";
-        case MuxType::Aac:
-            return "aac";
-        case MuxType::Matroska:
-            return "mkv";
-        case MuxType::MpegTs:
-        case MuxType::Hls:
-            break;
-    }
-    return "ts";
-}
-
 }  // namespace
 
 CRecordOutput::CRecordOutput(const RecordSettings& settings, const RecordSinks& sinks, Part part,
@@ -100,7 +81,8 @@ bool CRecordOutput::OpenFileFor(MuxType type) {
         if (!OpenPlaylist(path)) return false;
         Announce(path, 0, 0);
     }
-    if (!OpenFile(m_settings.toSink ? m_settings.path : NextName(Extension(type)))) return false;
+    const char* extension = FileExtension(type == MuxType::Hls ? MuxType::MpegTs : type);
+    if (!OpenFile(m_settings.toSink ? m_settings.path : NextName(extension))) return false;
     if (m_settings.type != MuxType::Hls && m_part != Part::Whole) {
         Log("[INFO] Muxer -- %d create file %s\n", m_settings.instance, m_lastPath.c_str());
         Announce(m_lastPath, 0, 0);
