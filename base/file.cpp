@@ -156,9 +156,7 @@ bool vumofolder_create(const char* path) {
     const size_t separator = lastOfName == whole.npos ? 0 : whole.find_last_of("/\\", lastOfName);
     if (separator != whole.npos && separator != 0) {
         const std::string parent(whole.substr(0, separator));
-        // Asked again at the end: another process may have created it meanwhile.
-        if (!vumofolder_exists(parent.c_str()) && !vumofolder_create(parent.c_str()) &&
-            !vumofolder_exists(parent.c_str())) {
+        if (!vumofolder_ensure(parent.c_str())) {
             vumolog_print_inner(ESYSLOG_WARNING, kTag, __LINE__, "failed to create path [%s]!",
                                 parent.c_str());
             return false;
@@ -169,6 +167,11 @@ bool vumofolder_create(const char* path) {
         return false;
     }
     return mkdir(path, 0777) == 0;
+}
+
+bool vumofolder_ensure(const char* path) {
+    // Asked again at the end: another process may have created it meanwhile.
+    return vumofolder_exists(path) || vumofolder_create(path) || vumofolder_exists(path);
 }
 
 uint64_t vumofile_fsinfo(const char* path, uint64_t* total) {

@@ -80,6 +80,8 @@ bool vumofolder_exists(const vumo::strutf16& path);
 // Creates missing parents too. False when the folder exists already.
 bool vumofolder_create(const char* path);
 bool vumofolder_create(const vumo::strutf16& path);
+// True when the folder is there afterwards, whoever created it.
+bool vumofolder_ensure(const char* path);
 
 // Free bytes of the file system that holds the path; 0 when it cannot be asked.
 uint64_t vumofile_fsinfo(const char* path, uint64_t* total = nullptr);

@@ -18,10 +18,7 @@ constexpr char kTag[] = "TVImpl";
 bool CreateFolderOf(const std::string& path) {
     const size_t slash = path.rfind('/');
     const std::string folder = path.substr(0, slash == std::string::npos ? 0 : slash + 1);
-    // Asked again at the end: another process may have created it meanwhile.
-    if (!folder.empty() && (vumofolder_exists(folder.c_str()) ||
-                            vumofolder_create(folder.c_str()) || vumofolder_exists(folder.c_str())))
-        return true;
+    if (!folder.empty() && vumofolder_ensure(folder.c_str())) return true;
     TV_LOG(ESYSLOG_ERROR, "KEY_RECORD [VumoTivoraImpl::CreateDir] fail to create dir:%s of path %s",
            folder.c_str(), path.c_str());
     return false;

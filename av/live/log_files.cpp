@@ -43,7 +43,7 @@ void StartLogFiles(std::string folder, uint64_t maxSize) {
     maxSize = std::clamp(maxSize, kMinSize, kMaxSize);
     if (folder.empty()) folder = GetDefaultLogFolder();
     if (folder.ends_with('/') || folder.ends_with('\\')) folder.pop_back();
-    if (!folder.empty() && !vumofolder_exists(folder.c_str())) vumofolder_create(folder.c_str());
+    if (!folder.empty()) vumofolder_ensure(folder.c_str());
 
     const auto files = ChooseLogFiles(folder, maxSize);
     Setting::SetLogFilePaths(files[0], files[1], files[2]);
