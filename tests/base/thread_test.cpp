@@ -17,8 +17,10 @@ std::atomic<int> g_quits{0};
 std::atomic<bool> g_running{false};
 
 int WaitForFlag(void* flag) {
-    g_running = true;
-    while (!*static_cast<std::atomic<bool>*>(flag)) vumo_sleep_ms(1);
+    while (!*static_cast<std::atomic<bool>*>(flag)) {
+        vumo_sleep_ms(1);
+        g_running = true;  // only now: the thread sanitizer may lose a signal to a new thread
+    }
     return 0;
 }
 
