@@ -18,7 +18,9 @@ constexpr int kSeconds = 20;
 double CpuSeconds(int who) {
     rusage usage{};
     getrusage(who, &usage);
-    const auto seconds = [](const timeval& t) { return double(t.tv_sec) + double(t.tv_usec) / 1e6; };
+    const auto seconds = [](const timeval& t) {
+        return double(t.tv_sec) + double(t.tv_usec) / 1e6;
+    };
     return seconds(usage.ru_utime) + seconds(usage.ru_stime);
 }
 
@@ -41,10 +43,12 @@ int main() {
     test::MediaServer server;
     if (!server.Start()) return 1;
     std::puts("encoding the stream");
-    const auto encoded = server.MakeClip(
-        "clip.ts", {.seconds = kSeconds + 20, .width = 1280, .height = 720,
-                     .extra = {"-b:v", "3M", "-minrate", "3M", "-maxrate", "3M", "-bufsize", "3M",
-                               "-x264-params", "nal-hrd=cbr"}});
+    const auto encoded =
+        server.MakeClip("clip.ts", {.seconds = kSeconds + 20,
+                                    .width = 1280,
+                                    .height = 720,
+                                    .extra = {"-b:v", "3M", "-minrate", "3M", "-maxrate", "3M",
+                                              "-bufsize", "3M", "-x264-params", "nal-hrd=cbr"}});
     // Through MPEG-TS, so that the AAC has the short configuration that records take as it is.
     const auto clip = server.Dir().File("clip.flv");
     test::ChildProcess remux({"ffmpeg", "-v", "error", "-i", encoded, "-c", "copy", clip},

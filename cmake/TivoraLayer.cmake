@@ -2,7 +2,8 @@
 #
 # Makes one static library of the sources in FOLDER, and its tests of tests/FOLDER. A layer sees
 # the headers of the layers it links and no others, so that a dependency the wrong way round does
-# not compile: every layer publishes an include root in which only its own folder stands.
+# not compile: every layer publishes an include root in which only its own headers stand, not
+# those of the folders inside it.
 #
 # The target's name is the folder's, with "_" for "/". Tests may use every layer below theirs.
 function(tivora_layer folder)
@@ -12,9 +13,13 @@ function(tivora_layer folder)
     file(GLOB protos CONFIGURE_DEPENDS ${folder}/*.proto ${folder}/protocol/*.proto)
 
     set(include_root ${PROJECT_BINARY_DIR}/include/${name})
-    get_filename_component(parent ${include_root}/${folder} DIRECTORY)
-    file(MAKE_DIRECTORY ${parent})
-    file(CREATE_LINK ${PROJECT_SOURCE_DIR}/${folder} ${include_root}/${folder} SYMBOLIC)
+    file(REMOVE_RECURSE ${include_root})
+    file(MAKE_DIRECTORY ${include_root}/${folder})
+    file(GLOB headers CONFIGURE_DEPENDS RELATIVE ${PROJECT_SOURCE_DIR}/${folder} ${folder}/*.h)
+    foreach(header IN LISTS headers)
+        file(CREATE_LINK ${PROJECT_SOURCE_DIR}/${folder}/${header}
+            ${include_root}/${folder}/${header} SYMBOLIC)
+    endforeach()
 
     if(sources OR protos)
         add_library(${name} STATIC ${sources})

@@ -34,7 +34,9 @@ bool ReadProtocol(const std::string& name, ProtocolType& protocol) {
     return false;
 }
 
-std::string HostOf(const std::string& url) { return GetBaseUrl(url).str(); }
+std::string HostOf(const std::string& url) {
+    return GetBaseUrl(url).str();
+}
 
 std::vector<std::string> ReadTexts(const CVumoJson& array) {
     std::vector<std::string> texts;
@@ -158,8 +160,7 @@ bool CVumoDNS::DoUpdateDomainName(const CVumoJson& init) {
             return false;
         }
     }
-    DNS_LOG(ESYSLOG_NOTICE,
-            "[CVumoDNS::DoUpdateDomainName] domain count: %u, main: %s, backup: %s",
+    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateDomainName] domain count: %u, main: %s, backup: %s",
             unsigned(domains.size()), main.c_str(), backup.c_str());
 
     bool useHttps = true;
@@ -287,8 +288,7 @@ void CVumoDNS::DoUpdateLianMaiConfig(const CVumoJson& init) {
         SetIfPresent(section, "pull_dispatch", setting.playDispatchMode);
         setting.publishAuthentication.Set(section["open_auth"].GetInt() == 1);
     }
-    DNS_LOG(ESYSLOG_NOTICE,
-            "[CVumoDNS::DoUpdateLianMaiConfig] use rtp: %s, use publish auth: %s",
+    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateLianMaiConfig] use rtp: %s, use publish auth: %s",
             BoolToString(setting.ownTransport.Get()),
             BoolToString(setting.publishAuthentication.Get()));
 }
@@ -317,11 +317,12 @@ void CVumoDNS::DoUpdateLiveDenyConfig(const CVumoJson& init) {
     SetIfPresent(section["publish"], "success_duration", setting.publishSuccessDuration);
     SetIfPresent(section["play"], "deny_max_retries", setting.playDenyMaxRetries);
     SetIfPresent(section["play"], "success_duration", setting.playSuccessDuration);
-    DNS_LOG(ESYSLOG_NOTICE,
-            "[CVumoDNS::DoUpdateLiveDenyConfig], publishDenyMaxRetries: %d, publishSuccessDuration: "
-            "%d, playDenyMaxRetries: %d, playSuccessDuration: %d",
-            int(setting.publishDenyMaxRetries.Get()), int(setting.publishSuccessDuration.Get()),
-            int(setting.playDenyMaxRetries.Get()), int(setting.playSuccessDuration.Get()));
+    DNS_LOG(
+        ESYSLOG_NOTICE,
+        "[CVumoDNS::DoUpdateLiveDenyConfig], publishDenyMaxRetries: %d, publishSuccessDuration: "
+        "%d, playDenyMaxRetries: %d, playSuccessDuration: %d",
+        int(setting.publishDenyMaxRetries.Get()), int(setting.publishSuccessDuration.Get()),
+        int(setting.playDenyMaxRetries.Get()), int(setting.playSuccessDuration.Get()));
 }
 
 void CVumoDNS::DoUpdateSpeedLogParams(const CVumoJson& init) {

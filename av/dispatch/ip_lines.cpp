@@ -52,9 +52,8 @@ void IpLines::Clear() {
 }
 
 void IpLines::Sort() {
-    std::stable_sort(m_lines.begin(), m_lines.end(), [](const IpLine& a, const IpLine& b) {
-        return a.failCount < b.failCount;
-    });
+    std::stable_sort(m_lines.begin(), m_lines.end(),
+                     [](const IpLine& a, const IpLine& b) { return a.failCount < b.failCount; });
 }
 
 void IpLines::Dump() const {

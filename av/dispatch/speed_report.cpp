@@ -37,8 +37,7 @@ bool CVumoDNS::GetSpeedTestDomains(std::vector<std::pair<std::string, uint16_t>>
 
 void CVumoDNS::HandleSpeedTestDidComplete(bool success,
                                           const std::vector<PingServerResult>& results) {
-    DNS_LOG(ESYSLOG_NOTICE,
-            "[CVumoDNS::HandleSpeedTestDidComplete], success: %s, result count: %u",
+    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::HandleSpeedTestDidComplete], success: %s, result count: %u",
             BoolToString(success), unsigned(results.size()));
     if (success && !results.empty()) ReportPingResultToServer(results);
 }
@@ -52,8 +51,8 @@ bool CVumoDNS::ReportPingResultToServer(const std::vector<PingServerResult>& res
         auto& allocator = document.GetAllocator();
         const auto addText = [&](const char* name, const std::string& text) {
             if (text.empty()) return;
-            document.AddMember(rapidjson::StringRef(name), rapidjson::Value(text.c_str(), allocator),
-                               allocator);
+            document.AddMember(rapidjson::StringRef(name),
+                               rapidjson::Value(text.c_str(), allocator), allocator);
         };
         AddReqCommonFields(document, nullptr, uint32_t(seq));
         addText("id_name", setting.GetUserID());

@@ -92,8 +92,8 @@ public:
     std::string engineUrl;
     std::vector<ResourceType> resourceTypes;
     std::vector<UrlInfo> lstUrlInfo;
-    uint32_t dwNextUrlIndex = 0;     // position of the current URL, counted from 1; 0: none
-    bool isRestartAllowed = false;   // the stream has played: the walk may start again once
+    uint32_t dwNextUrlIndex = 0;    // position of the current URL, counted from 1; 0: none
+    bool isRestartAllowed = false;  // the stream has played: the walk may start again once
     bool bHasNotifyStarted = false;
     bool bLaunchDispatchDnsQuery = false;
     bool bLaunchCdnHttpDnsQuery = false;

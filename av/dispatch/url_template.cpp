@@ -51,8 +51,8 @@ bool FormatUrl(std::string& urlTemplate, const std::string& streamName, uint32_t
     if (streamName.empty()) return false;
     if (!Fill(urlTemplate, "{STREAM_NAME}",
               VUMO::AV::ServiceStreamName(streamName, appId, testEnv))) {
-        vumolog_print(1, ESYSLOG_WARNING, "StreamInfo", __LINE__, "[FormatUrl] error urlTemplate: %s",
-                      urlTemplate.c_str());
+        vumolog_print(1, ESYSLOG_WARNING, "StreamInfo", __LINE__,
+                      "[FormatUrl] error urlTemplate: %s", urlTemplate.c_str());
         return false;
     }
     return true;

@@ -37,8 +37,8 @@ struct DispatchDnsQueryInfo {
 
 // Code 0 with at least one address is a usable answer; other codes are those of the HTTP request or
 // of the answer.
-using DispatchCallback = std::function<void(
-    int code, const std::vector<std::string>& ips, const std::vector<std::string>& ports)>;
+using DispatchCallback = std::function<void(int code, const std::vector<std::string>& ips,
+                                            const std::vector<std::string>& ports)>;
 
 class CVumoDNS : private CVUMOTimer, public has_slots {
 public:

@@ -48,8 +48,12 @@ std::array<uint8_t, 16> MakeDeviceIDBytes() {
 }
 
 std::string FormatDeviceID(const std::array<uint8_t, 16>& bytes) {
-    std::string text = HexEncodeToString(bytes.data(), bytes.size()).str();
-    for (size_t position : {8, 13, 18, 23}) text.insert(position, "-");
+    const std::string hex = HexEncodeToString(bytes.data(), bytes.size()).str();
+    std::string text;
+    for (size_t i = 0; i < hex.size(); ++i) {
+        if (i == 8 || i == 12 || i == 16 || i == 20) text += '-';
+        text += hex[i];
+    }
     return text;
 }
 

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <vector>
 
-#include "engine/codec/resampler.h"
+#include "engine/codec/audio/resampler.h"
 
 namespace AVE {
 

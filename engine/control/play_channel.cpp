@@ -1,6 +1,6 @@
 #include "engine/control/play_channel.h"
 
-#include "engine/codec/audio_encoder.h"
+#include "engine/codec/audio/audio_encoder.h"
 #include "engine/framework/tick_ms.h"
 
 namespace AVE {

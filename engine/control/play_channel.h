@@ -3,7 +3,7 @@
 #include "engine/control/engine.h"
 #include "engine/control/engine_receivers.h"
 #include "engine/control/module_graph.h"
-#include "engine/modules/net-src/net_src_proxy.h"
+#include "engine/control/net_src_proxy.h"
 #include "engine/record/recorder.h"
 #include "engine/record/rtp_parser.h"
 

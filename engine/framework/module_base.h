@@ -32,7 +32,9 @@ struct ModuleCommand {
 // the caller's thread; what they pass belongs to the caller and is valid during the call only.
 // The receiver may change the frame's header. Use the Send functions: they skip unset delegates.
 struct ModulePin {
-    MemberDelegate<int(MediaFrame&)> data;  // 0 accepted, -1 refused
+    // 0 accepted, -1 refused. A frame without payload (plane 0 empty) says "nothing this tick":
+    // an input of a mixer that is waiting for its stream sends it, so that it keeps its place.
+    MemberDelegate<int(MediaFrame&)> data;
     MemberDelegate<int(const MediaFormat&)> format;
     MemberDelegate<int(const ModuleCommand&)> command;
 

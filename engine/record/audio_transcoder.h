@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "engine/audio/pcm_utils.h"
-#include "engine/codec/audio_decoder.h"
-#include "engine/codec/audio_encoder.h"
+#include "engine/codec/audio/audio_decoder.h"
+#include "engine/codec/audio/audio_encoder.h"
 
 namespace AVE {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "engine/codec/aac_config.h"
+#include "engine/codec/audio/aac_config.h"
 #include "engine/framework/log.h"
 #include "engine/framework/tick_ms.h"
 #include "engine/record/head_patch.h"

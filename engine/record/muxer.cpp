@@ -4,7 +4,7 @@
 #include <cstring>
 #include <utility>
 
-#include "engine/codec/aac_config.h"
+#include "engine/codec/audio/aac_config.h"
 #include "engine/framework/log.h"
 #include "engine/record/silent_audio.h"
 

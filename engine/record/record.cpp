@@ -7,7 +7,7 @@
 #include <utility>
 #include <vector>
 
-#include "engine/codec/aac_config.h"
+#include "engine/codec/audio/aac_config.h"
 #include "engine/framework/log.h"
 #include "engine/framework/tick_ms.h"
 #include "engine/record/metadata_file.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "engine/codec/aac_config.h"
+#include "engine/codec/audio/aac_config.h"
 #include "engine/framework/log.h"
 #include "engine/record/record_clock.h"
 #include "engine/video/nal_units.h"

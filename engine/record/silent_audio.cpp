@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "engine/codec/aac_config.h"
+#include "engine/codec/audio/aac_config.h"
 
 namespace AVE {
 namespace {

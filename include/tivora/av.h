@@ -15,8 +15,8 @@
 namespace VUMO::AV {
 
 // The layer itself. Comes before everything else here and goes last; programs that use the TIVORA
-// facade leave both to it. Destroying ends a running SDK and waits for the library's threads, except
-// from inside a callback: then it returns, and the rest ends behind it.
+// facade leave both to it. Destroying ends a running SDK and waits for the library's threads,
+// except from inside a callback: then it returns, and the rest ends behind it.
 TIVORA_API void CreateAVApiImpl();
 TIVORA_API void DestroyAVApiImpl();
 

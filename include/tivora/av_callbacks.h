@@ -32,8 +32,8 @@ public:
 
     virtual void OnRecordBegin(const char* /*streamID*/, const char* /*path*/) {}
     virtual void OnRecordEnd(const char* /*streamID*/, const char* /*path*/, int /*reason*/) {}
-    virtual void OnRecordVideoSizeChanged(const char* /*streamID*/, int /*width*/,
-                                          int /*height*/) {}
+    virtual void OnRecordVideoSizeChanged(const char* /*streamID*/, int /*width*/, int /*height*/) {
+    }
     virtual void OnRecordRemoteMicOperation(const char* /*streamID*/, int /*operation*/,
                                             int /*reason*/) {}
     // A record's bytes and its repositionings, on the engine's muxer thread, which waits for the

@@ -11,8 +11,8 @@ namespace standin {
 // What both sides must know. The marker word and the store's key belong to the service, the
 // application's identity to whoever runs the test.
 struct Secrets {
-    std::string requestKey;  // 16 characters, key and initialisation vector of request bodies
-    std::string marker;      // 4 characters around every enciphered answer
+    std::string requestKey;       // 16 characters, key and initialisation vector of request bodies
+    std::string marker;           // 4 characters around every enciphered answer
     std::string unsignedKeyText;  // stands for the signature of an application without one
     uint32_t storeId = 0;
     std::string storeKey;  // 32 bytes

@@ -83,8 +83,8 @@ void ConfigService::SetRawInit(const std::string& body) {
 }
 
 std::string ConfigService::DefaultInit(const std::string& host) {
-    const std::string dispatch = "{\"url\":\"http://" + host +
-                                 "/dispatch/{APPNAME}/{STREAM_NAME}\",\"reusable\":0}";
+    const std::string dispatch =
+        "{\"url\":\"http://" + host + "/dispatch/{APPNAME}/{STREAM_NAME}\",\"reusable\":0}";
     return R"({"online":1,"init_timeout":3600,"default_http":1,"domain":[")" + host + R"("],)" +
            R"("media_network":{"dispatch":{"rtc":{"udp":)" + dispatch + R"(}}},)" +
            R"("network_detect":{"tcp_detect_server":[{"host":"127.0.0.1","port":)" +

@@ -1,12 +1,12 @@
 // The configuration endpoints: initialisation data, route data and the certificate bundle.
 #pragma once
 
-#include "service/cipher.h"
-#include "service/http_table.h"
-
 #include <atomic>
 #include <mutex>
 #include <string>
+
+#include "service/cipher.h"
+#include "service/http_table.h"
 
 namespace standin {
 

@@ -1,10 +1,10 @@
 // Dispatch and HTTP-DNS answers: plain JSON with the addresses of media servers.
 #pragma once
 
-#include "service/http_table.h"
-
 #include <string>
 #include <vector>
+
+#include "service/http_table.h"
 
 namespace standin {
 

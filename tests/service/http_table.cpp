@@ -34,7 +34,9 @@ Request Convert(const httplib::Request& from) {
 
 HttpTable::HttpTable() = default;
 
-HttpTable::~HttpTable() { Stop(); }
+HttpTable::~HttpTable() {
+    Stop();
+}
 
 void HttpTable::On(const std::string& method, const std::string& path, Handler handler) {
     std::lock_guard lock(m_mutex);
@@ -95,8 +97,12 @@ void HttpTable::Stop() {
     m_server.reset();
 }
 
-std::string HttpTable::Host() const { return "127.0.0.1:" + std::to_string(m_port); }
-std::string HttpTable::Url() const { return "http://" + Host(); }
+std::string HttpTable::Host() const {
+    return "127.0.0.1:" + std::to_string(m_port);
+}
+std::string HttpTable::Url() const {
+    return "http://" + Host();
+}
 
 void HttpTable::SetClockOffset(int seconds) {
     std::lock_guard lock(m_mutex);
@@ -127,9 +133,8 @@ bool HttpTable::WaitFor(const std::string& path, size_t count,
                         std::chrono::milliseconds timeout) const {
     std::unique_lock lock(m_mutex);
     return m_arrived.wait_for(lock, timeout, [&] {
-        return size_t(std::count_if(m_requests.begin(), m_requests.end(), [&](const Request& r) {
-                   return r.path == path;
-               })) >= count;
+        return size_t(std::count_if(m_requests.begin(), m_requests.end(),
+                                    [&](const Request& r) { return r.path == path; })) >= count;
     });
 }
 
@@ -151,6 +156,8 @@ SilentServer::SilentServer() {
     m_port = ntohs(address.sin_port);
 }
 
-SilentServer::~SilentServer() { close(m_fd); }
+SilentServer::~SilentServer() {
+    close(m_fd);
+}
 
 }  // namespace standin

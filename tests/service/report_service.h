@@ -1,12 +1,12 @@
 // The report endpoints: takes statistics and speed reports, deciphers and keeps them.
 #pragma once
 
-#include "service/cipher.h"
-#include "service/http_table.h"
-
 #include <mutex>
 #include <string>
 #include <vector>
+
+#include "service/cipher.h"
+#include "service/http_table.h"
 
 namespace standin {
 

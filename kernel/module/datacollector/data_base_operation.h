@@ -34,8 +34,8 @@ public:
 
     // Every entry in byte order of its key. The value is as stored: scrambled, of the same length.
     // The callback must not use this object.
-    void IteratorDB(const std::function<void(std::string_view key, std::string_view value)>&
-                        callback) const;
+    void IteratorDB(
+        const std::function<void(std::string_view key, std::string_view value)>& callback) const;
 
     bool AddData(const std::string& key, std::string_view value);
     bool ReadData(const std::string& key, std::string& out);

@@ -46,7 +46,9 @@ DataCollector& GetDataCollector() {
     return idle;
 }
 
-void InstallDataCollector(DataCollector* collector) { g_collector = collector; }
+void InstallDataCollector(DataCollector* collector) {
+    g_collector = collector;
+}
 
 DataCollector::DataCollector() : m_task(MakeRef<CVUMOTaskBase>("dc", 10, 1)) {
     DC_LOG(ESYSLOG_NOTICE, "[DataCollector::DataCollector] enter");
@@ -245,8 +247,7 @@ void DataCollector::RestoreRecords() {
         uint32_t number = 0;
         if (key.starts_with(ownPrefix)) {
             const char* end = key.data() + key.size();
-            const auto [stop, error] =
-                std::from_chars(key.data() + ownPrefix.size(), end, number);
+            const auto [stop, error] = std::from_chars(key.data() + ownPrefix.size(), end, number);
             if (error == std::errc() && stop == end) {
                 m_dcSeq = std::max(m_dcSeq, number);
                 m_retryList.emplace_back(key);
@@ -321,8 +322,8 @@ void DataCollector::SaveNoUserIdList() {
 
 bool DataCollector::StoreRecord(const TaskInfo& task, const std::string& userId) {
     std::string key = NextDataKey();
-    const std::string json = TaskInfoToJson(
-        task, {userId, GetSDKBuildTime(), GetSDKBuildTag(), GetEngineVersion()});
+    const std::string json =
+        TaskInfoToJson(task, {userId, GetSDKBuildTime(), GetSDKBuildTag(), GetEngineVersion()});
     const bool isStored = m_db->AddData(key, json);
     m_waitingList.push_back(std::move(key));
     return isStored;

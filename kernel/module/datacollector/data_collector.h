@@ -47,11 +47,12 @@ public:
     DataCollector();
     ~DataCollector() override;
 
-    // Ends "dc" and waits for it. To be called before the HTTP centre is destroyed, which "dc" uses;
-    // the requests that the centre ends then may still report to their tasks.
+    // Ends "dc" and waits for it. To be called before the HTTP centre is destroyed, which "dc"
+    // uses; the requests that the centre ends then may still report to their tasks.
     void Stop() { m_task->Stop(); }
 
-    // Opens the database beside the log files. Tasks that finish outside Init() and UnInit() are lost.
+    // Opens the database beside the log files. Tasks that finish outside Init() and UnInit() are
+    // lost.
     bool Init();
     bool UnInit();
 
@@ -74,7 +75,8 @@ public:
     // Takes a task that the reporter built whole.
     void AddTaskInfo(TaskInfo task) { AddFinishedTask(std::move(task)); }
 
-    // Uploads everything that waits, 2000 ms from now; calls until then are part of the same upload.
+    // Uploads everything that waits, 2000 ms from now; calls until then are part of the same
+    // upload.
     void Upload(const std::string& userId, const std::string& channel);
 
     // The speed logger shares the thread "dc" and the database. Before the first Init().

@@ -76,7 +76,9 @@ uint32_t ErrorOfAnswer(const std::string& body) {
 
 }  // namespace
 
-void DataCollector::SetUploadFunction(UploadFunction upload) { g_upload = upload; }
+void DataCollector::SetUploadFunction(UploadFunction upload) {
+    g_upload = upload;
+}
 
 void DataCollector::UploadAll(const std::string& channel) {
     SaveNoUserIdList();
@@ -139,7 +141,8 @@ void DataCollector::HandleUploadRsp(int uploadId, uint32_t error, int retryCount
         for (const std::string& key : upload.keys) {
             UpdatePendingCounts();
             // After UnInit() and Init() the key was already found in the database.
-            if (std::find(m_retryList.begin(), m_retryList.end(), key) != m_retryList.end()) continue;
+            if (std::find(m_retryList.begin(), m_retryList.end(), key) != m_retryList.end())
+                continue;
             if (PendingCount() < kMaxPending) {
                 m_retryList.push_back(key);
                 continue;

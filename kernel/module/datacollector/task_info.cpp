@@ -62,8 +62,10 @@ std::string ResultText(const TaskInfo& task) {
         return task.result;
     const double average = task.count ? task.totalMs / task.count : task.totalMs;
     char times[256];
-    snprintf(times, sizeof times, ", avgtime: %.2f, mintime: %.2f, maxtime: %.2f, count: %u, "
-             "failed: %u", average, task.minMs, task.maxMs, task.count, task.failedCount);
+    snprintf(times, sizeof times,
+             ", avgtime: %.2f, mintime: %.2f, maxtime: %.2f, count: %u, "
+             "failed: %u",
+             average, task.minMs, task.maxMs, task.count, task.failedCount);
     return task.result + times;
 }
 

@@ -23,13 +23,12 @@ struct TaskMsg {
     TaskMsg(std::string_view key, std::string_view text) : key(key), value(std::string(text)) {}
     TaskMsg(std::string_view key, const std::string& text) : key(key), value(text) {}
     TaskMsg(std::string_view key, const vumo::strutf8& text) : key(key), value(text.str()) {}
-    TaskMsg(std::string_view key, std::vector<uint32_t> list)
-        : key(key), value(std::move(list)) {}
+    TaskMsg(std::string_view key, std::vector<uint32_t> list) : key(key), value(std::move(list)) {}
     TaskMsg(std::string_view key, double number) : key(key), value(number) {}
     // Enumerations travel as their number. Values beyond 32 bits are cut.
     template <class T>
-        requires(std::is_integral_v<T> || std::is_enum_v<T>)
-    TaskMsg(std::string_view key, T number) : key(key) {
+    requires(std::is_integral_v<T> || std::is_enum_v<T>) TaskMsg(std::string_view key, T number)
+        : key(key) {
         if constexpr (std::is_same_v<T, bool>) {
             value = number;
         } else if constexpr (std::is_unsigned_v<T>) {

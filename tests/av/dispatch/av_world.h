@@ -33,8 +33,10 @@ public:
 
     // service: "127.0.0.1:PORT" of the configuration service.
     AVWorld(const std::string& folder, const std::string& service)
-        : mt(MakeRef<CVUMOTaskIO>("mt", 10, 1)), log(MakeRef<CVUMOTaskBase>("log", 10, 1)),
-          m_runner(std::make_unique<BASE::CVumoQueueRunner>()), m_scope(m_runner->GetHolder()) {
+        : mt(MakeRef<CVUMOTaskIO>("mt", 10, 1)),
+          log(MakeRef<CVUMOTaskBase>("log", 10, 1)),
+          m_runner(std::make_unique<BASE::CVumoQueueRunner>()),
+          m_scope(m_runner->GetHolder()) {
         Setting::SetLogFilePaths(folder + "/vumoavlog1.txt", folder + "/vumoavlog2.txt",
                                  folder + "/vumoavlog3.txt");
         m_context = {.mainTask = mt.get(),
@@ -67,7 +69,7 @@ public:
 
     ~AVWorld() {
         RunOnTaskAndWait([] {}, log.get());  // lets it write what is to be kept
-        m_runner.reset();  // what is posted from here on is dropped
+        m_runner.reset();                    // what is posted from here on is dropped
         mt->Stop();
         collector.Stop();
         m_http.reset();

@@ -22,10 +22,9 @@ TEST(UrlTemplate, DispatchUrlsCarryNamesSafelyAndFallBackToAddresses) {
     const std::string form = "https://d.test/q/{APPNAME}?u={ID_NAME}&s={STREAM_NAME}&t={TYPE}";
     EXPECT_EQ(MakeDispatchUrlList(form, {"10.0.0.1", "", "10.0.0.2"}, "ann", "live", "s-1_a.b~%41",
                                   "pull"),
-              (std::vector<std::string>{
-                  "https://d.test/q/live?u=ann&s=s-1_a.b~%41&t=pull",
-                  "http://10.0.0.1/q/live?u=ann&s=s-1_a.b~%41&t=pull",
-                  "http://10.0.0.2/q/live?u=ann&s=s-1_a.b~%41&t=pull"}));
+              (std::vector<std::string>{"https://d.test/q/live?u=ann&s=s-1_a.b~%41&t=pull",
+                                        "http://10.0.0.1/q/live?u=ann&s=s-1_a.b~%41&t=pull",
+                                        "http://10.0.0.2/q/live?u=ann&s=s-1_a.b~%41&t=pull"}));
     EXPECT_EQ(MakeDispatchUrlList(form, {}, "a b\r\n\"", "", "\xC3\xA4", "push"),
               std::vector<std::string>{"https://d.test/q/?u=a%20b%0D%0A%22&s=%C3%A4&t=push"});
     EXPECT_TRUE(MakeDispatchUrlList(form, {}, "", "live", "s", "pull").empty()) << "no user";
@@ -73,9 +72,11 @@ TEST(HttpDns, BuildsQueriesAndReadsAnswers) {
     EXPECT_EQ(HttpDns::MakeQueryUrl("http://q/", ""), "http://q/");
 
     std::vector<std::string> ips;
-    EXPECT_TRUE(HttpDns::ParseAnswer("qiniu", R"({"items":[{"ip":"1.1.1.1"},{},{"ip":"::1"}]})", ips));
+    EXPECT_TRUE(
+        HttpDns::ParseAnswer("qiniu", R"({"items":[{"ip":"1.1.1.1"},{},{"ip":"::1"}]})", ips));
     EXPECT_EQ(ips, (std::vector<std::string>{"1.1.1.1", "::1"}));
-    for (const char* bad : {"{}", "<html>", "[]"}) EXPECT_FALSE(HttpDns::ParseAnswer("qiniu", bad, ips));
+    for (const char* bad : {"{}", "<html>", "[]"})
+        EXPECT_FALSE(HttpDns::ParseAnswer("qiniu", bad, ips));
     EXPECT_TRUE(HttpDns::ParseAnswer("other", "anything", ips));
 }
 

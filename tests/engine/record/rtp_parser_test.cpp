@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "engine/codec/aac_config.h"
+#include "engine/codec/audio/aac_config.h"
 #include "engine/framework/engine_config.h"
 #include "engine/video/nal_units.h"
 

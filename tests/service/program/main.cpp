@@ -62,12 +62,8 @@ void ReadCommands(standin::ServiceStandin& service) {
 
 int main(int argc, char** argv) {
     std::map<std::string, std::string> options{
-        {"--port", "8800"},
-        {"--app-id", "1"},
-        {"--sign", "0123456789abcdef0123456789abcdef"},
-        {"--init", ""},
-        {"--route", ""},
-        {"--certificates", ""},
+        {"--port", "8800"}, {"--app-id", "1"}, {"--sign", "0123456789abcdef0123456789abcdef"},
+        {"--init", ""},     {"--route", ""},   {"--certificates", ""},
     };
     for (int i = 1; i < argc; i += 2) {
         if (!options.count(argv[i]) || i + 1 == argc) {
@@ -84,8 +80,8 @@ int main(int argc, char** argv) {
     sigaddset(&signals, SIGTERM);
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
 
-    standin::ServiceStandin service(standin::SecretsOfLibrary(
-        uint32_t(std::stoul(options["--app-id"])), options["--sign"]));
+    standin::ServiceStandin service(
+        standin::SecretsOfLibrary(uint32_t(std::stoul(options["--app-id"])), options["--sign"]));
     if (!options["--init"].empty()) service.config.SetInit(ReadFile(options["--init"]));
     if (!options["--route"].empty()) service.config.SetRoute(ReadFile(options["--route"]));
     if (!options["--certificates"].empty())

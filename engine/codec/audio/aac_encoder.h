@@ -1,0 +1,41 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "engine/codec/audio/audio_encoder.h"
+
+struct AVCodecContext;
+struct AVFrame;
+struct AVPacket;
+
+namespace AVE {
+
+// AAC-LC by libavcodec, raw access units. It has no HE-AAC encoder: identifier 0 also gives AAC-LC,
+// and the configuration says so.
+class CAACEncoder : public CAudioEncoder {
+public:
+    explicit CAACEncoder(int id);
+    ~CAACEncoder() override;
+    void SetBitrate(int bitrate) override;
+
+protected:
+    bool Open(int sampleRate, int channels, int bitrate) override;
+    bool IsOpen() const override { return m_context != nullptr; }
+    bool EncodeFrame(const int16_t* pcm, std::span<const uint8_t>* encoded) override;
+    std::span<const uint8_t> Config() const override;
+
+private:
+    struct Deleter {
+        void operator()(AVCodecContext* context) const;
+        void operator()(AVFrame* frame) const;
+        void operator()(AVPacket* packet) const;
+    };
+    static int ClampBitrate(int bitrate);
+
+    std::unique_ptr<AVCodecContext, Deleter> m_context;
+    std::unique_ptr<AVFrame, Deleter> m_frame;
+    std::unique_ptr<AVPacket, Deleter> m_packet;
+};
+
+}  // namespace AVE

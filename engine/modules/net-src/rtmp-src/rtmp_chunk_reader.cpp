@@ -1,0 +1,161 @@
+#include "engine/modules/net-src/rtmp-src/rtmp_chunk_reader.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+#include "engine/framework/log.h"
+#include "engine/net/byte_order.h"
+
+namespace AVE {
+namespace {
+
+constexpr uint32_t kExtendedTime = 0xFFFFFF;
+constexpr uint32_t kLargeMessage = 0xA00000;
+constexpr size_t kHeaderSizes[] = {11, 7, 3, 0};
+// Storage beyond this is not kept for the next message.
+constexpr size_t kKeptStorage = 1 << 20;
+
+// An extended time has 31 useful bits. In a short header some servers mean the time itself, others
+// the step from the last message, which is how a small step back looks. What lands closer to the
+// last message is meant.
+uint32_t ExtendedTime(int format, uint32_t value, uint32_t lastMs) {
+    const auto distance = [](uint32_t ms) { return std::abs(static_cast<int32_t>(ms << 1) / 2); };
+    if (format != 0 && distance(value) < distance(value - lastMs)) return lastMs + value;
+    return value & 0x7FFFFFFF;
+}
+
+}  // namespace
+
+int CRtmpChunkReader::Read(const uint8_t* data, int count) {
+    int used = 0;
+    while (used < count) {
+        const int n = ReadChunk(data + used, static_cast<size_t>(count - used));
+        if (n < 0) return -1;
+        if (n == 0) break;
+        used += n;
+    }
+    return used;
+}
+
+bool CRtmpChunkReader::SetChunkSize(uint32_t size) {
+    if (size < 1 || size > kMaxChunkSize) return false;
+    m_chunkSize = size;
+    return true;
+}
+
+void CRtmpChunkReader::Reset() {
+    m_chunkSize = 128;
+    m_streams.clear();
+    m_unfinishedBytes = 0;
+    m_anyFinished = false;
+}
+
+bool CRtmpChunkReader::AcceptsFirst(const Header& h) const {
+    if (m_anyFinished || h.format == 0) return true;
+    if (h.format == 3) {
+        // The rest of a first message that is longer than a chunk.
+        const auto it = m_streams.find(h.chunkStream);
+        if (it != m_streams.end() && it->second.unfinished) return true;
+    }
+    if (h.chunkStream == 2 && h.format == 1) {
+        Log("[WARNING] rtmp[%s]: channel -- DecodeChunkHeader accept cid=2, fmt=1 to make librtmp "
+            "happy.",
+            m_name.c_str());
+        return true;
+    }
+    Log("[ERROR] rtmp[%s]: channel -- DecodeChunkHeader new stream fmt must be 0, actual is %d. "
+        "cid=%d",
+        m_name.c_str(), h.format, static_cast<int>(h.chunkStream));
+    return false;
+}
+
+// The bytes of one whole chunk, 0 when more must come, -1 to end the connection.
+int CRtmpChunkReader::ReadChunk(const uint8_t* data, size_t count) {
+    Header h{.format = data[0] >> 6, .chunkStream = data[0] & 0x3Fu, .basicSize = 1};
+    if (h.chunkStream < 2) {
+        h.basicSize = 2 + h.chunkStream;
+        if (count < h.basicSize) return 0;
+        h.chunkStream = 64 + data[1] + (h.basicSize == 3 ? data[2] * 256u : 0u);
+    }
+    if (!AcceptsFirst(h)) return -1;
+    size_t at = h.basicSize + kHeaderSizes[h.format];
+    if (count < at) return 0;
+
+    ChunkStream& s = m_streams[h.chunkStream];
+    const uint8_t* p = data + h.basicSize;
+    const uint32_t timeField = h.format < 3 ? ReadU24(p) : s.timeField;
+    const uint32_t length = h.format < 2 ? ReadU24(p + 3) : s.length;
+    bool extended = timeField == kExtendedTime;
+    if (extended && count < at + 4) return 0;
+    const uint32_t extendedTime = extended ? ReadU32(data + at) : 0;
+    // Inside a message the time is repeated, but some servers leave it out: what stands here then
+    // is payload.
+    if (h.format == 3 && s.unfinished && extendedTime != s.extendedTime) extended = false;
+
+    // A message whose length changes half-way is another message. Keeping the beginning would
+    // mix the two.
+    const bool fresh = !s.unfinished || length != s.length;
+    const size_t assembled = fresh ? 0 : s.payload.size();
+    const size_t part = std::min<size_t>(m_chunkSize, length - assembled);
+    const size_t body = at + (extended ? 4 : 0);
+    if (count < body + part) return 0;
+
+    if (s.unfinished && fresh) {
+        Log("[ERROR] rtmp[%s]: channel -- message length changed [%u -> %u]\n", m_name.c_str(),
+            s.length, length);
+        Discard(s);
+    }
+    if (fresh && length > kLargeMessage)
+        Log("[WARNING] rtmp[%s]: channel -- chunck body size larger %d\n", m_name.c_str(),
+            static_cast<int>(length));
+    if (m_unfinishedBytes + part > kMaxUnfinishedBytes) {
+        Log("[ERROR] rtmp[%s]: channel -- too many unfinished messages\n", m_name.c_str());
+        return -1;
+    }
+
+    // The shortest header inside a message only repeats the time.
+    if (h.format < 3 || fresh)
+        s.timeMs = extended ? ExtendedTime(h.format, extendedTime, s.lastTimeMs)
+                            : timeField + (h.format == 0 ? 0 : s.lastTimeMs);
+    if (h.format == 3 && fresh)
+        Log("[WARNING] rtmp[%s]: channel -- first chunk fmt is 3, %d %d \n", m_name.c_str(),
+            static_cast<int>(s.lastTimeMs), static_cast<int>(timeField));
+    s.timeField = timeField;
+    if (extended) s.extendedTime = extendedTime;
+    s.length = length;
+    if (h.format < 2) s.type = static_cast<RtmpType>(p[6]);
+    if (h.format == 0) s.streamId = p[7] | p[8] << 8 | p[9] << 16 | uint32_t{p[10]} << 24;
+
+    if (fresh && s.payload.capacity() == 0) s.payload.swap(m_message.payload);
+    if (fresh) s.payload.clear();
+    s.payload.insert(s.payload.end(), data + body, data + body + part);
+    s.unfinished = true;
+    m_unfinishedBytes += part;
+
+    if (s.payload.size() == length && !Finish(h.chunkStream, s)) return -1;
+    return static_cast<int>(body + part);
+}
+
+void CRtmpChunkReader::Discard(ChunkStream& s) {
+    m_unfinishedBytes -= s.payload.size();
+    s.payload = {};
+    s.unfinished = false;
+}
+
+bool CRtmpChunkReader::Finish(uint32_t chunkStream, ChunkStream& s) {
+    m_message.type = s.type;
+    m_message.chunkStream = chunkStream;
+    m_message.timeMs = s.timeMs;
+    m_message.streamId = s.streamId;
+    m_unfinishedBytes -= s.payload.size();
+    m_message.payload = std::exchange(s.payload, {});
+    s.unfinished = false;
+    s.lastTimeMs = s.timeMs;
+    m_anyFinished = true;
+    const bool ok = m_handler(m_message);
+    if (m_message.payload.capacity() > kKeptStorage) m_message.payload = {};
+    return ok;
+}
+
+}  // namespace AVE

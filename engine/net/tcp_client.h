@@ -1,0 +1,115 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "engine/framework/member_delegate.h"
+#include "engine/framework/queue_thread.h"
+#include "engine/net/tcp_bandwidth_est.h"
+#include "engine/net/wake_event.h"
+
+namespace AVE {
+
+// A TCP connection with a thread of its own, which resolves, connects, receives and sends what
+// the socket did not take at once. All delegates run on that thread.
+//
+// StartThread, Connect and Disconnect come from the owner's thread and wait for the client thread,
+// so they are never called from a delegate: there, Close ends the connection.
+// Send, Close, WakeUp and the getters are callable anywhere.
+class CTcpClient {
+public:
+    CTcpClient() = default;
+    ~CTcpClient() { Disconnect(); }
+    CTcpClient(const CTcpClient&) = delete;
+    CTcpClient& operator=(const CTcpClient&) = delete;
+
+    // Set the delegates before Connect.
+
+    // The connection is up; nothing was received yet.
+    void SetConnectDelegate(MemberDelegate<void()> d) { m_onConnect = std::move(d); }
+    // The end of every Connect, also of one that never came up: users tell the two apart by
+    // whether the connect delegate ran. The socket is closed.
+    void SetDisconnectDelegate(MemberDelegate<void()> d) { m_onDisconnect = std::move(d); }
+    // Receives all bytes not used yet and answers how many it used now; it gets the rest again,
+    // followed by new bytes. Negative ends the connection. It may change the bytes that it uses.
+    void SetDataDelegate(MemberDelegate<int(std::span<uint8_t>)> d) { m_onData = std::move(d); }
+    // Asked before each wait for how many milliseconds it may last; negative, and the default: no
+    // limit.
+    void SetPollTimeoutDelegate(MemberDelegate<int()> d) { m_pollTimeout = std::move(d); }
+    // The wait ended without anything to do.
+    void SetIdleDelegate(MemberDelegate<void()> d) { m_onIdle = std::move(d); }
+
+    // The play channel, for log lines; -1 is logged as "publisher".
+    void SetChannelIndex(int index) { m_channel = index; }
+
+    // Starts the thread "NAME-tcp", or "tcp" for null. 0, also when it runs already. -1:
+    // out of descriptors.
+    int StartThread(const char* name);
+    // Ends the current connection, waits for its disconnect delegate and begins a new one.
+    // "host" is a name or an IPv4 address. -1: no thread.
+    int Connect(const char* host, uint16_t port);
+    // Ends the connection and the thread. No delegate runs any more afterwards. A slow name server
+    // doesn't hold it up. -1: there was no thread.
+    int Disconnect();
+
+    // Ends the connection soon; does not wait.
+    void Close();
+
+    // Sends at once what the socket takes and queues the rest, in order. 0; also, with the bytes
+    // dropped, when no connection is wanted. -1: the socket refused, or kMaxPending bytes wait
+    // already and the connection is being closed.
+    int Send(std::span<const uint8_t> bytes);
+    static constexpr size_t kMaxPending = 8 << 20;
+    size_t GetPendingSendBytes() const;
+
+    // Cuts a running wait short, so that the poll time-out is asked anew.
+    void WakeUp() { m_wake.Signal(); }
+
+    // How well the peer takes what is sent: 100 (nothing waits) to 1, and 0 (best) to 4.
+    // -1 before the first send.
+    int SendQueueScore() const { return m_sendScore; }
+    int SendQueueGrade() const { return m_sendGrade; }
+
+    // Estimates the path to the server for whoever feeds it; reset by StartThread.
+    CTCPBandwidthEstPosix& Bandwidth() { return m_bandwidth; }
+
+private:
+    bool AssertOffThread() const;
+    int RunConnection();
+    bool ConnectServer();
+    bool ConnectOne(const std::string& address);
+    bool WaitConnected(int fd);
+    void ReceiveLoop();
+    bool ReceiveAll(class CRecvBuffer& buffer);
+    bool SendPending();
+    bool Append(std::span<const uint8_t> bytes);
+    void UpdateSendGrade();
+
+    MemberDelegate<void()> m_onConnect;
+    MemberDelegate<void()> m_onDisconnect;
+    MemberDelegate<int(std::span<uint8_t>)> m_onData;
+    MemberDelegate<int()> m_pollTimeout;
+    MemberDelegate<void()> m_onIdle;
+
+    CWorkerThread m_thread;
+    bool m_started = false;  // the owner's thread
+    CWakeEvent m_wake;
+    std::atomic<bool> m_closed{true};
+    std::atomic<int> m_channel{-1};
+    std::atomic<int> m_sendScore{-1};
+    std::atomic<int> m_sendGrade{-1};
+    std::string m_host;  // changed only while the thread is idle
+    uint16_t m_port = 0;
+    CTCPBandwidthEstPosix m_bandwidth;
+
+    mutable std::mutex m_sendMutex;  // guards what follows
+    int m_socket = -1;               // changed by the client thread only
+    std::vector<uint8_t> m_pending;
+    size_t m_pendingStart = 0;  // what stands before it is sent
+};
+
+}  // namespace AVE
