@@ -58,3 +58,21 @@ function(tivora_tests folder)
         GTest::gmock GTest::gtest_main)
     gtest_discover_tests(${name}_tests TEST_PREFIX ${folder}/ DISCOVERY_MODE PRE_TEST)
 endfunction()
+
+# tivora_fuzzer(NAME LINKS target...): a libFuzzer program of tests/fuzz/NAME_fuzzer.cpp. "ctest" runs it
+# for a few seconds over tests/fuzz/corpus/NAME, whose files stay as they are.
+function(tivora_fuzzer name)
+    cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "LINKS")
+    if(NOT TARGET fuzzers)
+        add_custom_target(fuzzers)
+    endif()
+    add_executable(${name}_fuzzer tests/fuzz/${name}_fuzzer.cpp)
+    add_dependencies(fuzzers ${name}_fuzzer)
+    target_link_libraries(${name}_fuzzer PRIVATE ${arg_LINKS} tivora_options)
+    target_link_options(${name}_fuzzer PRIVATE -fsanitize=fuzzer)
+    set(found ${PROJECT_BINARY_DIR}/fuzz/${name})
+    file(MAKE_DIRECTORY ${found})
+    add_test(NAME fuzz/${name}
+        COMMAND ${name}_fuzzer -max_total_time=5 -timeout=5 -rss_limit_mb=1024
+            -artifact_prefix=${found}/crash- ${found} ${PROJECT_SOURCE_DIR}/tests/fuzz/corpus/${name})
+endfunction()
