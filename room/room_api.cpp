@@ -30,7 +30,7 @@ bool SetLogLevel(VumoLogLevel level, const char* folder, unsigned long long maxS
     return true;
 }
 
-bool InitSDK(unsigned appID, const unsigned char* sign, int signLength) {
+bool InitSDK(unsigned appID, unsigned char* sign, int signLength) {
     LOG_NOTICE("InitSDK, appID: %u", appID);
     vumo::stream signature;
     if (sign && signLength > 0) signature.assign(sign, signLength);

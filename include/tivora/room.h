@@ -14,9 +14,12 @@ namespace VUMO::ROOM {
 
 // One room at a time. Made by CreateInstance and ended by ReleaseInstance only.
 //
-// Texts and lists are copied during the call. Operations with a sequence number answer true also
-// when they refuse their arguments: then nothing is sent and no callback comes. A request ID is
-// written into the caller's buffer when it fits there with its end; the request goes out anyway.
+// Texts and lists are copied during the call. An operation that answers false, or -1, did nothing.
+// Every other request is answered by its callback exactly once while the room lasts, also when it
+// can't be sent: with kRoomNotLoggedIn, or with kRoomBadArgument for a missing, empty or too long
+// text and for one that is no UTF-8. Logging out ends the room: what is unanswered then stays so.
+// A request ID is written into the caller's buffer when it fits there with its end; the request
+// goes out anyway.
 //
 // The order of the virtual functions is the binary interface: append, never insert.
 class IVumoRoom {
@@ -51,7 +54,8 @@ public:
     virtual bool GetUserList() = 0;
     virtual bool GetLatestUserList() = 0;
 
-    // Contents of messages have at most 512 bytes.
+    // Contents have at most 512 bytes, those of conversation messages 511. The service takes about
+    // 30 requests a minute for all messages of a kind; see kRoomTooManyRequests.
     virtual bool SendRoomMessage(int seq, VumoMessageType type, VumoMessageCategory category,
                                  VumoMessagePriority priority, const char* content) = 0;
     virtual bool GetRoomMessage(VumoMessagePriority priority, bool ascending, int messageID,
@@ -79,7 +83,7 @@ TIVORA_API void DestroyPlatform();
 
 TIVORA_API bool SetLogLevel(VumoLogLevel level, const char* folder, unsigned long long maxSize);
 // A null signature or a length below 1 means none.
-TIVORA_API bool InitSDK(unsigned appID, const unsigned char* sign, int signLength);
+TIVORA_API bool InitSDK(unsigned appID, unsigned char* sign, int signLength);
 TIVORA_API bool UninitSDK();
 
 TIVORA_API int SetToken(const char* token);

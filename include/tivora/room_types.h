@@ -71,7 +71,9 @@ enum VumoRelayType : int32_t {
 // Results of requests and callbacks. Others are composed: a failed transfer has the bit 0x1000, an
 // HTTP status s is 1000000000 + s, and a refusal by the service has the bit 0x100000.
 enum VumoRoomError : int32_t {
-    kRoomPushRefused = 101,  // also: four heartbeats in a row failed
+    kRoomNotSent = -1,          // no address of the service could be used
+    kRoomTooManyRequests = -2,  // within the last minute; not sent
+    kRoomPushRefused = 101,     // also: four heartbeats in a row failed
     kRoomPushFailed = 102,
     kRoomNoPushServer = 103,
     kRoomNotLoggedIn = 105,

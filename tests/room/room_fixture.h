@@ -32,7 +32,8 @@ public:
         BASE::SetHttpCenter(m_center.get());
 
         InitPlatform(task == Task::Main ? av.mt.get() : nullptr);
-        InitSDK(kAppID, reinterpret_cast<const unsigned char*>(kSign), strlen(kSign));
+        std::string sign = kSign;
+        InitSDK(kAppID, reinterpret_cast<unsigned char*>(sign.data()), int(sign.size()));
         SetUseAlphaEnv(true);
         UpdateDomainName("", "", false);
     }
