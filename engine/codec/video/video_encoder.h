@@ -1,0 +1,77 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "engine/codec/video/color_space_converter.h"
+#include "engine/framework/media_frame.h"
+#include "engine/framework/member_delegate.h"
+
+namespace AVE {
+
+enum class RateControl { kAverageBitrate = 0, kConstantQuality = 1 };
+
+struct VideoEncodeParams {
+    int32_t bitrate = 600000;  // bit/s
+    int32_t fps = 15;
+    int32_t keyFrameSeconds = 2;  // at most between two key frames
+    RateControl rateControl = RateControl::kAverageBitrate;
+    int32_t quality = 23;  // for kConstantQuality; lower is better
+
+    bool operator==(const VideoEncodeParams&) const = default;
+};
+
+struct EncodedFrame {
+    bool isKey = false;
+    int64_t time = 0;  // that of its picture, 100 ns
+    // H.264 and H.265: NAL units behind their lengths, the parameter sets in front of every key
+    // frame. Valid during the call only.
+    std::span<const uint8_t> payload;
+};
+using EncodedFrameCallback = MemberDelegate<void(const EncodedFrame&)>;
+
+// Encodes pictures of one format, one in, at most one out, on one thread at a time.
+class VideoEncoder {
+public:
+    enum Type { kX264 = 0, kOpenH264 = 1, kX265 = 2, kVp8 = 3 };
+
+    // Null for any other type.
+    static std::unique_ptr<VideoEncoder> Create(int type);
+    virtual ~VideoEncoder() = default;
+
+    // Opens the encoder for pictures of this format. An odd last column or row is left out: the
+    // codecs want even sizes. -1, after logging, when the format or the library refuses.
+    int Open(const MediaFormat& pictures, const VideoEncodeParams& params);
+    // From the next picture on. -1: the encoder goes on as before.
+    int SetEncodeParams(const VideoEncodeParams& params);
+    // Calls back before it returns. -1, after logging: the picture is lost.
+    int Encode(const MediaFrame& picture, bool forceKeyFrame, const EncodedFrameCallback& onFrame);
+
+    int Width() const { return m_width; }
+    int Height() const { return m_height; }
+
+protected:
+    struct I420Picture {
+        std::array<uint8_t*, 3> planes;
+        std::array<int32_t, 3> strides;
+    };
+
+    virtual bool OpenLibrary() = 0;
+    virtual bool ApplyParams() = 0;
+    // False: lost. An empty payload is a picture that the library left out.
+    virtual bool EncodePicture(const I420Picture& picture, bool forceKeyFrame,
+                               EncodedFrame* out) = 0;
+
+    VideoEncodeParams m_params;
+    int m_width = 0;
+    int m_height = 0;
+
+private:
+    std::unique_ptr<CColorSpaceConverter> m_converter;  // null: pictures come as I420
+    MediaFrame m_converted;
+    bool m_open = false;
+};
+
+}  // namespace AVE
