@@ -57,9 +57,9 @@ bool CVumoJson::Parse(const char* text) {
     document->Parse<rapidjson::kParseIterativeFlag>(text);
     if (document->HasParseError()) {
         const auto error = document->GetParseError();
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "json parse error: %d, %s", error,
-                      rapidjson::GetParseError_En(error));
-        vumolog_print(1, ESYSLOG_DEBUG, kTag, __LINE__, "content: %s", RedactSecrets(text).c_str());
+        TV_LOG(ESYSLOG_ERROR, "json parse error: %d, %s", error,
+               rapidjson::GetParseError_En(error));
+        TV_LOG(ESYSLOG_DEBUG, "content: %s", RedactSecrets(text).c_str());
         return false;
     }
     m_value = document.get();

@@ -22,6 +22,10 @@ using vumolog_hook = void (*)(esyslog_type level, const char* tag, int line, con
 // line is the source line (__LINE__). Only channels 0 and 1 exist; others drop everything.
 void vumolog_print(int channel, int level, const char* tag, int line, const char* format, ...)
     __attribute__((format(printf, 5, 6)));
+
+// How the library's sources log. Each has a kTag: the word that its lines begin with.
+#define TV_LOG(level, ...) vumolog_print(1, level, kTag, __LINE__, __VA_ARGS__)
+
 void vumolog_print_inner(int level, const char* tag, int line, const char* format, ...)
     __attribute__((format(printf, 4, 5)));
 

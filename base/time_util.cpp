@@ -48,8 +48,7 @@ uint64_t GetTimeFromHttpHeader(const std::string& header) {
     if (end == std::string::npos) return Fail(__LINE__, "can not find date's end");
     const std::string date = header.substr(begin, end - begin);
     if (date.empty()) return Fail(__LINE__, "get date error");
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[GetTimeFromHttpHeader] date from http header %s", date.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[GetTimeFromHttpHeader] date from http header %s", date.c_str());
 
     tm parts{};
     const char* rest = strptime(date.c_str(), "%a, %d %b %Y %H:%M:%S ", &parts);

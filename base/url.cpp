@@ -10,13 +10,12 @@ namespace {
 std::string_view HostPart(std::string_view url, const char* caller) {
     constexpr char kTag[] = "util";
     if (url.empty()) {
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "%s, no url", caller);
+        TV_LOG(ESYSLOG_ERROR, "%s, no url", caller);
         return {};
     }
     const size_t scheme = url.find("://");
     if (scheme == url.npos) {
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "%s, invalid url: %s", caller,
-                      std::string(url).c_str());
+        TV_LOG(ESYSLOG_ERROR, "%s, invalid url: %s", caller, std::string(url).c_str());
         return {};
     }
     url.remove_prefix(scheme + 3);

@@ -7,18 +7,17 @@ constexpr char kTag[] = "tvcbc";
 
 }  // namespace
 
-#define NOTICE(...) TV_LOG(ESYSLOG_NOTICE, __VA_ARGS__)
-
 // --- Room ---
 
 void CallbackCenter::OnInitSDK(int error) {
-    NOTICE("[CallbackCenter::OnInitSDK] error: %d", error);
+    TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnInitSDK] error: %d", error);
     Slot<ICallback>().Run([&](auto& callback) { callback.OnInitSDK(error); });
 }
 
 void CallbackCenter::OnLoginRoom(int error, const char* roomID,
                                  const VUMO::ROOM::VumoStreamInfo* streams, unsigned count) {
-    NOTICE("[CallbackCenter::OnLoginRoom] error: %d, room: %s, stream count: %u, streamID: %s",
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CallbackCenter::OnLoginRoom] error: %d, room: %s, stream count: %u, streamID: %s",
            error, Shown(roomID), count, count ? streams->streamID : "");
     Slot<ICallback>().Run([&](auto& callback) { callback.OnLoginRoom(error, roomID); });
     if (count == 0) return;
@@ -28,24 +27,28 @@ void CallbackCenter::OnLoginRoom(int error, const char* roomID,
 }
 
 void CallbackCenter::OnLogoutRoom(int error, const char* roomID) {
-    NOTICE("[CallbackCenter::OnLogoutRoom] error: %d, room: %s", error, Shown(roomID));
+    TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnLogoutRoom] error: %d, room: %s", error,
+           Shown(roomID));
     Slot<ICallback>().Run([&](auto& callback) { callback.OnLogoutRoom(error, roomID); });
 }
 
 void CallbackCenter::OnDisconnect(int error, const char* roomID) {
-    NOTICE("[CallbackCenter::OnDisconnect] error: %d, room: %s", error, Shown(roomID));
+    TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnDisconnect] error: %d, room: %s", error,
+           Shown(roomID));
     Slot<ICallback>().Run([&](auto& callback) { callback.OnDisconnect(error, roomID); });
 }
 
 void CallbackCenter::OnKickOut(int reason, const char* roomID) {
-    NOTICE("[CallbackCenter::OnKickOut] reason: %d, room: %s", reason, Shown(roomID));
+    TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnKickOut] reason: %d, room: %s", reason,
+           Shown(roomID));
     Slot<ICallback>().Run([&](auto& callback) { callback.OnKickOut(reason, roomID); });
 }
 
 void CallbackCenter::OnStreamUpdate(VUMO::ROOM::VumoStreamUpdateType type,
                                     const VUMO::ROOM::VumoStreamInfo* streams, unsigned count,
                                     const char* roomID) {
-    NOTICE("[CallbackCenter::OnStreamUpdate] type: %d, stream count: %u, streamID: %s", type, count,
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CallbackCenter::OnStreamUpdate] type: %d, stream count: %u, streamID: %s", type, count,
            count ? streams->streamID : "");
     Slot<ICallback>().Run(
         [&](auto& callback) { callback.OnStreamUpdate(type, streams, count, roomID); });
@@ -53,7 +56,7 @@ void CallbackCenter::OnStreamUpdate(VUMO::ROOM::VumoStreamUpdateType type,
 
 void CallbackCenter::OnUserUpdate(const VUMO::ROOM::VumoUserInfo* users, unsigned count,
                                   VUMO::ROOM::VumoUserUpdateType type) {
-    NOTICE("[CallbackCenter::OnUserUpdate] type: %d, count: %u", type, count);
+    TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnUserUpdate] type: %d, count: %u", type, count);
     Slot<IIMCallback>().Run([&](auto& callback) { callback.OnUserUpdate(users, count, type); });
 }
 
@@ -62,15 +65,17 @@ void CallbackCenter::OnUpdateOnlineCount(int count, const char* roomID) {
 }
 
 void CallbackCenter::OnReconnect(int error, const char* roomID) {
-    NOTICE("[CallbackCenter::OnReconnect] error: %d, room: %s", error, Shown(roomID));
+    TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnReconnect] error: %d, room: %s", error,
+           Shown(roomID));
 }
 
 void CallbackCenter::OnTempBroken(int error, const char* roomID) {
-    NOTICE("[CallbackCenter::OnTempBroken] error: %d, room: %s", error, Shown(roomID));
+    TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnTempBroken] error: %d, room: %s", error,
+           Shown(roomID));
 }
 
 void CallbackCenter::OnStreamExtraInfoUpdated(unsigned count) {
-    NOTICE("[CallbackCenter::OnStreamExtraInfoUpdated] stream count: %u", count);
+    TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnStreamExtraInfoUpdated] stream count: %u", count);
 }
 
 // --- Plays and records ---
@@ -81,10 +86,10 @@ void CallbackCenter::OnPlayStateUpdate(int state, const char* streamID) {
 }
 
 void CallbackCenter::OnPlayQualityUpdate(const char* streamID, const VUMO::AV::PlayQuality& q) {
-    NOTICE(
-        "[CallbackCenter::OnPlayQualityUpdate] pszStreamID: %s, quality: %d, fps: %.2f kbps: "
-        "%.2f, akbps: %.2f, m_pRoomCB: %p",
-        Shown(streamID), q.quality, q.fps, q.videoKbps, q.audioKbps, Slot<ICallback>().Get());
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CallbackCenter::OnPlayQualityUpdate] pszStreamID: %s, quality: %d, fps: %.2f kbps: "
+           "%.2f, akbps: %.2f, m_pRoomCB: %p",
+           Shown(streamID), q.quality, q.fps, q.videoKbps, q.audioKbps, Slot<ICallback>().Get());
     Slot<ICallback>().Run([&](auto& callback) {
         callback.OnPlayQualityUpdate(streamID, q.quality, q.fps, q.videoKbps, q.audioKbps);
     });
@@ -94,43 +99,46 @@ void CallbackCenter::OnPlayQualityUpdate(const char* streamID, const VUMO::AV::P
 }
 
 void CallbackCenter::OnRecordBegin(const char* streamID, const char* path) {
-    NOTICE("[CallbackCenter::OnRecordBegin] pszStreamID: %s, pszPath: %s, m_pRoomCB: %p",
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CallbackCenter::OnRecordBegin] pszStreamID: %s, pszPath: %s, m_pRoomCB: %p",
            Shown(streamID), Shown(path), Slot<ICallback>().Get());
     Slot<ICallback>().Run([&](auto& callback) { callback.OnRecordBegin(streamID, path); });
 }
 
 void CallbackCenter::OnRecordEnd(const char* streamID, const char* path, int reason) {
-    NOTICE("[CallbackCenter::OnRecordEnd] pszStreamID: %s, pszPath:%s, reason: %d, m_pRoomCB: %p",
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CallbackCenter::OnRecordEnd] pszStreamID: %s, pszPath:%s, reason: %d, m_pRoomCB: %p",
            Shown(streamID), Shown(path), reason, Slot<ICallback>().Get());
     Slot<ICallback>().Run([&](auto& callback) { callback.OnRecordEnd(streamID, path, reason); });
 }
 
 void CallbackCenter::OnRecordVideoSizeChanged(const char* streamID, int width, int height) {
-    NOTICE(
-        "[CallbackCenter::OnRecordVideoSizeChanged] pszStreamID: %s, width: %d, height: %d, "
-        "m_pRoomCB: %p",
-        Shown(streamID), width, height, Slot<ICallback>().Get());
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CallbackCenter::OnRecordVideoSizeChanged] pszStreamID: %s, width: %d, height: %d, "
+           "m_pRoomCB: %p",
+           Shown(streamID), width, height, Slot<ICallback>().Get());
     Slot<ICallback>().Run(
         [&](auto& callback) { callback.OnRecordVideoSizeChanged(streamID, width, height); });
 }
 
 void CallbackCenter::OnRecordRemoteMicOperation(const char* streamID, int operation, int reason) {
-    NOTICE(
-        "[CallbackCenter::OnRecordRemoteMicOperation] pszStreamID: %s, operation: %d, reason: "
-        "%d, m_pRoomCB: %p",
-        Shown(streamID), operation, reason, Slot<ICallback>().Get());
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CallbackCenter::OnRecordRemoteMicOperation] pszStreamID: %s, operation: %d, reason: "
+           "%d, m_pRoomCB: %p",
+           Shown(streamID), operation, reason, Slot<ICallback>().Get());
     Slot<ICallback>().Run(
         [&](auto& callback) { callback.OnRecordRemoteMicOperation(streamID, operation, reason); });
 }
 
 void CallbackCenter::OnRecordEvent(const char* streamID, int event) {
-    NOTICE("[CallbackCenter::OnRecordEvent] pszStreamID: %s, event: %d, m_pRoomCB: %p",
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CallbackCenter::OnRecordEvent] pszStreamID: %s, event: %d, m_pRoomCB: %p",
            Shown(streamID), event, Slot<ICallback>().Get());
     Slot<ICallback>().Run([&](auto& callback) { callback.OnRecordEvent(streamID, event); });
 }
 
 void CallbackCenter::OnAVEngineStop() {
-    NOTICE("[CallbackCenter::OnAVEngineStop]");
+    TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnAVEngineStop]");
     Slot<IAVEngineCallback>().Run([](auto& callback) { callback.OnAVEngineStop(); });
 }
 

@@ -4,8 +4,6 @@
 
 #include "base/log.h"
 
-#define TV_LOG(level, ...) vumolog_print(1, level, kTag, __LINE__, __VA_ARGS__)
-
 namespace VUMO::TIVORA {
 
 // A text of the application's, for a log line.

@@ -7,8 +7,6 @@
 #include "tivora/room.h"
 #include "tivora/tivora.h"
 
-#define NOTICE(...) TV_LOG(ESYSLOG_NOTICE, __VA_ARGS__)
-
 namespace VUMO::TIVORA {
 namespace {
 
@@ -24,7 +22,7 @@ VumoTivoraImpl& Impl() {
 // --- Set-up ---
 
 bool InitSDK(unsigned int appID, unsigned char* sign, int signSize) {
-    NOTICE("[InitSDK] appid: %u, sign size: %d", appID, signSize);
+    TV_LOG(ESYSLOG_NOTICE, "[InitSDK] appid: %u, sign size: %d", appID, signSize);
     return Impl().InitSDK(appID, sign, signSize);
 }
 
@@ -33,12 +31,12 @@ bool InitSDK(unsigned int appID) {
 }
 
 bool UnInitSDK() {
-    NOTICE("[UnInitSDK]");
+    TV_LOG(ESYSLOG_NOTICE, "[UnInitSDK]");
     return Impl().UnInitSDK();
 }
 
 bool SetUser(const char* userID, const char* userName) {
-    NOTICE("[SetUser] userID: %s, userName: %s", Shown(userID), Shown(userName));
+    TV_LOG(ESYSLOG_NOTICE, "[SetUser] userID: %s, userName: %s", Shown(userID), Shown(userName));
     return Impl().SetUser(userID, userName);
 }
 
@@ -57,13 +55,13 @@ bool SetLogDirAndSize(const char* folder, unsigned long long size) {
 }
 
 void SetVerbose(bool verbose) {
-    NOTICE("[SetVerbose] %d", verbose);
+    TV_LOG(ESYSLOG_NOTICE, "[SetVerbose] %d", verbose);
     Impl();
     AV::SetVerbose(verbose);
 }
 
 bool UploadLog() {
-    NOTICE("[UploadLog]");
+    TV_LOG(ESYSLOG_NOTICE, "[UploadLog]");
     Impl();
     return AV::UploadLog();
 }
@@ -85,33 +83,33 @@ void SetMuxerCacheSize(int size) {
 }
 
 void SetUseTestEnv(bool test) {
-    NOTICE("[SetUseTestEnv] %d", test);
+    TV_LOG(ESYSLOG_NOTICE, "[SetUseTestEnv] %d", test);
     Impl();
     AV::SetUseTestEnv(test);
     ROOM::SetUseTestEnv(test);
 }
 
 void SetUseAlphaEnv(bool alpha) {
-    NOTICE("[SetUseAlphaEnv] %d", alpha);
+    TV_LOG(ESYSLOG_NOTICE, "[SetUseAlphaEnv] %d", alpha);
     Impl();
     AV::SetUseAlphaEnv(alpha);
     ROOM::SetUseAlphaEnv(alpha);
 }
 
 bool SetBusinessType(int type) {
-    NOTICE("[SetBusinessType] %d", type);
+    TV_LOG(ESYSLOG_NOTICE, "[SetBusinessType] %d", type);
     Impl().SetBusinessType(type);
     return true;
 }
 
 bool SetUseChatRoom(bool use) {
-    NOTICE("[SetUseChatRoom] %d", use);
+    TV_LOG(ESYSLOG_NOTICE, "[SetUseChatRoom] %d", use);
     Impl().SetUseChatRoom(use);
     return true;
 }
 
 void SetPlatformInfo(const char* info) {
-    NOTICE("[SetPlatformInfo] %s", Shown(info));
+    TV_LOG(ESYSLOG_NOTICE, "[SetPlatformInfo] %s", Shown(info));
     Impl();
     AV::SetPlatformInfo(info);
 }
@@ -122,16 +120,16 @@ bool InitPlatform(void* jvm, void* context) {
 }
 
 bool SetNetType(int type) {
-    NOTICE("[SetNetType] %d, ignore", type);
+    TV_LOG(ESYSLOG_NOTICE, "[SetNetType] %d, ignore", type);
     return false;
 }
 
 // --- Callbacks ---
 
-#define SETTER(function, interface)                                 \
-    bool function(interface* callback) {                            \
-        NOTICE("[" #function "] %p", static_cast<void*>(callback)); \
-        return Impl().SetCallback(callback);                        \
+#define SETTER(function, interface)                                                 \
+    bool function(interface* callback) {                                            \
+        TV_LOG(ESYSLOG_NOTICE, "[" #function "] %p", static_cast<void*>(callback)); \
+        return Impl().SetCallback(callback);                                        \
     }
 SETTER(SetCallback, ICallback)
 SETTER(SetLivePlayerCallback, ILivePlayerCallback)
@@ -148,24 +146,24 @@ bool SetChatRoomCallback(IChatRoomCallback* callback) {
 }
 
 bool SetMediaSideCallback(IMediaSideCallback* callback) {
-    NOTICE("[SetMediaSideCallback] %p", static_cast<void*>(callback));
+    TV_LOG(ESYSLOG_NOTICE, "[SetMediaSideCallback] %p", static_cast<void*>(callback));
     return Impl().SetMediaSideCallback(callback);
 }
 
 void SetLiveEventCallback(AV::IVumoLiveEventCallback* callback) {
-    NOTICE("[SetLiveEventCallback] %p", static_cast<void*>(callback));
+    TV_LOG(ESYSLOG_NOTICE, "[SetLiveEventCallback] %p", static_cast<void*>(callback));
     Impl();
     AV::SetLiveEventCallback(callback);
 }
 
 bool SetAudioRecordCallback(AV::IVumoAudioRecordCallback* callback) {
-    NOTICE("[SetAudioRecordCallback] %p", static_cast<void*>(callback));
+    TV_LOG(ESYSLOG_NOTICE, "[SetAudioRecordCallback] %p", static_cast<void*>(callback));
     Impl();
     return AV::SetAudioRecordCallback(callback);
 }
 
 void SetDeviceStateCallback(AV::IVumoDeviceStateCallback* callback) {
-    NOTICE("[SetDeviceStateCallback] %p", static_cast<void*>(callback));
+    TV_LOG(ESYSLOG_NOTICE, "[SetDeviceStateCallback] %p", static_cast<void*>(callback));
     Impl();
     AV::SetDeviceStateCallback(callback);
 }
@@ -173,22 +171,22 @@ void SetDeviceStateCallback(AV::IVumoDeviceStateCallback* callback) {
 // --- Room ---
 
 void SetRoomConfig(bool audienceCreateRoom, bool userStateUpdate) {
-    NOTICE("[SetRoomConfig]");
+    TV_LOG(ESYSLOG_NOTICE, "[SetRoomConfig]");
     Impl().SetRoomConfig(audienceCreateRoom, userStateUpdate);
 }
 
 void SetCustomToken(const char* token) {
-    NOTICE("[SetCustomToken]");
+    TV_LOG(ESYSLOG_NOTICE, "[SetCustomToken]");
     Impl().SetCustomToken(token);
 }
 
 bool LoginRoom(const char* roomID) {
-    NOTICE("[LoginRoom] %s", Shown(roomID));
+    TV_LOG(ESYSLOG_NOTICE, "[LoginRoom] %s", Shown(roomID));
     return Impl().LoginRoom(roomID, ROOM::kRoleAudience, roomID);
 }
 
 bool LogoutRoom() {
-    NOTICE("[LogoutRoom] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[LogoutRoom] enter");
     return Impl().LogoutRoom();
 }
 
@@ -201,35 +199,35 @@ int GetMaxRecordCount() {
 
 bool StartRecordSingleStream(const char* streamID, const char* path, MuxerStreamType type,
                              int fragmentSeconds, VumoRecordSingleStreamConfig* config) {
-    NOTICE(
-        "[StartRecordSingleStream] stream: %s, path: %s, muxer stream type: %u, "
-        "nFragmentSeconds: %d",
-        Shown(streamID), Shown(path), type, fragmentSeconds);
+    TV_LOG(ESYSLOG_NOTICE,
+           "[StartRecordSingleStream] stream: %s, path: %s, muxer stream type: %u, "
+           "nFragmentSeconds: %d",
+           Shown(streamID), Shown(path), type, fragmentSeconds);
     return Impl().StartRecordSingleStream(streamID, path, type, fragmentSeconds, config);
 }
 
 bool StopRecordSingleStream(const char* streamID) {
-    NOTICE("[StopRecordSingleStream] stream: %s", Shown(streamID));
+    TV_LOG(ESYSLOG_NOTICE, "[StopRecordSingleStream] stream: %s", Shown(streamID));
     return Impl().StopRecordSingleStream(streamID);
 }
 
 bool GetRecordStatus(const char* streamID, VumoRecordStatus& status) {
-    NOTICE("[GetRecordStatus] streamID %s", Shown(streamID));
+    TV_LOG(ESYSLOG_NOTICE, "[GetRecordStatus] streamID %s", Shown(streamID));
     return Impl().GetRecordStatus(streamID, status);
 }
 
 unsigned int GetRecordLastMediaSideTime(const char* streamID) {
-    NOTICE("[GetRecordLastMediaSideTime] streamID %s", Shown(streamID));
+    TV_LOG(ESYSLOG_NOTICE, "[GetRecordLastMediaSideTime] streamID %s", Shown(streamID));
     return Impl().GetRecordLastMediaSideTime(streamID);
 }
 
 void SetMuxerOutType(MuxerOutType type) {
-    NOTICE("[SetMuxerOutType] type: %d", type);
+    TV_LOG(ESYSLOG_NOTICE, "[SetMuxerOutType] type: %d", type);
     Impl().RunOnMain([type] { AV::GetAVApiImpl()->SetMuxerOutType(type); });
 }
 
 void EnableSingleAndMixRecordMode(bool enable) {
-    NOTICE("[EnableSingleAndMixRecordMode] enable: %d", enable);
+    TV_LOG(ESYSLOG_NOTICE, "[EnableSingleAndMixRecordMode] enable: %d", enable);
     Impl().RunOnMain([enable] { AV::GetAVApiImpl()->EnableSingleAndMixRecordMode(enable); });
 }
 
@@ -239,28 +237,29 @@ const char* const kVumoVideoDataMainPublishingStream = "";
 const char* const kVumoVideoDataAuxPublishingStream = " ";
 
 bool StartPlayingStream(const char* streamID, void* view, const char* params) {
-    NOTICE("[StartPlayingStream] stream: %s, param: %s", Shown(streamID), Hidden(params));
+    TV_LOG(ESYSLOG_NOTICE, "[StartPlayingStream] stream: %s, param: %s", Shown(streamID),
+           Hidden(params));
     VumoStreamExtraPlayInfo info{.params = params ? params : ""};
     return Impl().StartPlayingStream(streamID, view, &info);
 }
 
 bool StartPlayingStream2(const char* streamID, void* view, VumoStreamExtraPlayInfo* info) {
-    NOTICE("[StartPlayingStream2] stream: %s", Shown(streamID));
+    TV_LOG(ESYSLOG_NOTICE, "[StartPlayingStream2] stream: %s", Shown(streamID));
     return Impl().StartPlayingStream(streamID, view, info);
 }
 
 bool StopPlayingStream(const char* streamID) {
-    NOTICE("[StopPlayingStream] stream: %s", Shown(streamID));
+    TV_LOG(ESYSLOG_NOTICE, "[StopPlayingStream] stream: %s", Shown(streamID));
     return Impl().StopPlayingStream(streamID);
 }
 
 bool UpdatePlayView(void* view, const char* streamID) {
-    NOTICE("[UpdatePlayView] view: %p, stream: %s", view, Shown(streamID));
+    TV_LOG(ESYSLOG_NOTICE, "[UpdatePlayView] view: %p, stream: %s", view, Shown(streamID));
     return Impl().UpdatePlayingView(view, streamID);
 }
 
 bool SetPlayVolume(int volume, const char* streamID) {
-    NOTICE("[SetPlayVolume], volume: %d, streamID: %s", volume, Shown(streamID));
+    TV_LOG(ESYSLOG_NOTICE, "[SetPlayVolume], volume: %d, streamID: %s", volume, Shown(streamID));
     return Impl().SetPlayVolume(volume, streamID);
 }
 
@@ -285,15 +284,16 @@ bool TakeSnapshot(const char* streamID) {
 }
 
 bool ActivateAudioPlayStream(const char* streamID, bool active) {
-    NOTICE("[ActivateAudioPlayStream] stream: %s, active: %d", Shown(streamID), active);
+    TV_LOG(ESYSLOG_NOTICE, "[ActivateAudioPlayStream] stream: %s, active: %d", Shown(streamID),
+           active);
     return Impl().DoWithChannel("ActivateAudioPlayStream", streamID, [active](int channel) {
         AV::ActivateAudioPlayStream(channel, active);
     });
 }
 
 bool ActivateVideoPlayStream(const char* streamID, bool active, AV::VideoStreamLayer layer) {
-    NOTICE("[ActivateVideoPlayStream] stream: %s, active: %d, videoLayer: %d", Shown(streamID),
-           active, layer);
+    TV_LOG(ESYSLOG_NOTICE, "[ActivateVideoPlayStream] stream: %s, active: %d, videoLayer: %d",
+           Shown(streamID), active, layer);
     return Impl().DoWithChannel("ActivateVideoPlayStream", streamID, [active, layer](int channel) {
         AV::ActivateVideoPlayStream(channel, active, layer);
     });
@@ -305,7 +305,7 @@ void EnableExternalRender(bool enable) {
 }
 
 void EnableExternalAudioData(bool enable, int sampleRate, int channels) {
-    NOTICE("[EnableExternalAudioData] %d", enable);
+    TV_LOG(ESYSLOG_NOTICE, "[EnableExternalAudioData] %d", enable);
     Impl().RunOnMain(
         [=] { AV::GetAVApiImpl()->EnableExternalAudioData(enable, sampleRate, channels); });
 }

@@ -4,8 +4,6 @@
 #include "tivora/av.h"
 #include "tivora/tivora.h"
 
-#define NOTICE(...) TV_LOG(ESYSLOG_NOTICE, __VA_ARGS__)
-
 namespace VUMO::TIVORA {
 namespace {
 
@@ -23,7 +21,7 @@ bool Post(Result (*function)(Parameters...), Parameters... arguments) {
 // --- On "mt" ---
 
 bool SetPublishQualityMonitorCycle(unsigned int cycleMs) {
-    NOTICE("[SetPublishQualityMonitorCycle] %u", cycleMs);
+    TV_LOG(ESYSLOG_NOTICE, "[SetPublishQualityMonitorCycle] %u", cycleMs);
     if (cycleMs < 500 || cycleMs > 60000) {
         TV_LOG(ESYSLOG_ERROR,
                "[SetPublishQualityMonitorCycle] Error, cycle must be in [500, 60000]");
@@ -33,8 +31,8 @@ bool SetPublishQualityMonitorCycle(unsigned int cycleMs) {
 }
 
 bool EnableSelectedAudioRecord(unsigned int mask, int sampleRate, int channels) {
-    NOTICE("[EnableSelectedAudioRecord] mask: %x, sampleRate: %d, channels: %d", mask, sampleRate,
-           channels);
+    TV_LOG(ESYSLOG_NOTICE, "[EnableSelectedAudioRecord] mask: %x, sampleRate: %d, channels: %d",
+           mask, sampleRate, channels);
     return Post(AV::EnableSelectedAudioRecord, mask, sampleRate, channels);
 }
 
@@ -177,15 +175,15 @@ bool SetVideoDevice(const char* id, PublishChannelIndex index) {
     return AV::SetVideoDevice(id, index);
 }
 void SetAudioPrep(void (*prep)(const short*, int, int, short*)) {
-    NOTICE("[SetAudioPrep] %p", reinterpret_cast<void*>(prep));
+    TV_LOG(ESYSLOG_NOTICE, "[SetAudioPrep] %p", reinterpret_cast<void*>(prep));
     AV::SetAudioPrep(prep);
 }
 bool UpdateMixInputStreams(AV::VumoMixStreamConfig* inputs, int count) {
-    NOTICE("[UpdateMixInputStreams] size: %d", count);
+    TV_LOG(ESYSLOG_NOTICE, "[UpdateMixInputStreams] size: %d", count);
     return AV::UpdateMixStreamConfig(inputs, count);
 }
 bool SetVideoCodecId(VumoVideoCodecAvc id, PublishChannelIndex index) {
-    NOTICE("[SetVideoCodecId] codecId: %d", id);
+    TV_LOG(ESYSLOG_NOTICE, "[SetVideoCodecId] codecId: %d", id);
     return AV::SetVideoCodecId(id, index);
 }
 

@@ -16,12 +16,10 @@ bool CallbackCenter::Uninit() {
 
 void CallbackCenter::SetCallbackInner(IVumoRoomCallback* callback, uint32_t seq) {
     std::lock_guard lock(m_mutex);
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[CallbackCenter::SetCallbackInner], %p, seq: %u, old seq: %u",
-                  static_cast<void*>(callback), seq, m_seq);
+    TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::SetCallbackInner], %p, seq: %u, old seq: %u",
+           static_cast<void*>(callback), seq, m_seq);
     if (seq < m_seq) {
-        vumolog_print(1, ESYSLOG_WARNING, kTag, __LINE__,
-                      "[CallbackCenter::SetCallbackInner], old req, abandon!");
+        TV_LOG(ESYSLOG_WARNING, "[CallbackCenter::SetCallbackInner], old req, abandon!");
         return;
     }
     m_seq = seq;

@@ -3,9 +3,9 @@
 #include "base/log.h"
 #include "room/room_impl.h"
 
-#define LOG_NOTICE(...) vumolog_print(1, ESYSLOG_NOTICE, "RoomImpl", __LINE__, __VA_ARGS__)
-
 namespace VUMO::ROOM {
+
+static constexpr char kTag[] = "RoomImpl";
 
 static std::string OrEmpty(const char* text) {
     return text ? text : "";
@@ -50,28 +50,28 @@ bool CVumoRoom::SetCallback(IVumoRoomCallback* callback) {
 
 void CVumoRoom::SetRoomConfig(bool audienceCreateRoom, bool userStateUpdate) {
     Post([=, this] {
-        LOG_NOTICE("[SetRoomConfig] audienceCreateRoom %d, userStateUpdate %d", audienceCreateRoom,
-                   userStateUpdate);
+        TV_LOG(ESYSLOG_NOTICE, "[SetRoomConfig] audienceCreateRoom %d, userStateUpdate %d",
+               audienceCreateRoom, userStateUpdate);
         m_show.SetRoomConfig(audienceCreateRoom, userStateUpdate);
     });
 }
 
 void CVumoRoom::SetCustomToken(const char* token) {
     Post([this, token = OrEmpty(token)] {
-        LOG_NOTICE("[SetCustomToken] %zu", token.size());
+        TV_LOG(ESYSLOG_NOTICE, "[SetCustomToken] %zu", token.size());
         m_show.SetCustomToken(token);
     });
 }
 
 bool CVumoRoom::LoginRoom(const char* userID, const char* userName, VumoRoomRole role,
                           const char* roomID, const char* roomName) {
-    LOG_NOTICE("[API::LoginRoom] userID:%s userName:%s, roomID:%s", OrEmpty(userID).c_str(),
-               OrEmpty(userName).c_str(), OrEmpty(roomID).c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[API::LoginRoom] userID:%s userName:%s, roomID:%s",
+           OrEmpty(userID).c_str(), OrEmpty(userName).c_str(), OrEmpty(roomID).c_str());
     if (!userID || !userName || !roomID || !*userID || !*roomID) return false;
     return Post([this, userID = std::string(userID), userName = std::string(userName), role,
                  roomID = std::string(roomID), roomName = OrEmpty(roomName)] {
-        LOG_NOTICE("[LoginRoom] userId %s, userName %s, role %d, roomId %s", userID.c_str(),
-                   userName.c_str(), role, roomID.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[LoginRoom] userId %s, userName %s, role %d, roomId %s",
+               userID.c_str(), userName.c_str(), role, roomID.c_str());
         m_module.GetSetting().SetUserID(userID);
         m_module.GetSetting().SetUserName(userName);
         m_show.LoginRoom(userID, role, roomID, roomName);
@@ -79,9 +79,9 @@ bool CVumoRoom::LoginRoom(const char* userID, const char* userName, VumoRoomRole
 }
 
 bool CVumoRoom::LogoutRoom() {
-    LOG_NOTICE("[API::LogoutRoom]");
+    TV_LOG(ESYSLOG_NOTICE, "[API::LogoutRoom]");
     return Post([this] {
-        LOG_NOTICE("[LogoutRoom]");
+        TV_LOG(ESYSLOG_NOTICE, "[LogoutRoom]");
         m_show.LogoutRoom();
         m_module.RemoveRoom(m_roomID, &m_show, true);
         m_roomID.clear();
@@ -90,23 +90,23 @@ bool CVumoRoom::LogoutRoom() {
 
 bool CVumoRoom::GetCurrentStreamList() {
     return Post([this] {
-        LOG_NOTICE("[GetCurrentStreamList]");
+        TV_LOG(ESYSLOG_NOTICE, "[GetCurrentStreamList]");
         m_show.GetCurrentStreamList();
     });
 }
 
 bool CVumoRoom::GetUserList() {
-    LOG_NOTICE("[API::GetUserList]");
+    TV_LOG(ESYSLOG_NOTICE, "[API::GetUserList]");
     return Post([this] {
-        LOG_NOTICE("[GetUserList]");
+        TV_LOG(ESYSLOG_NOTICE, "[GetUserList]");
         m_show.GetServerUserList();
     });
 }
 
 bool CVumoRoom::GetLatestUserList() {
-    LOG_NOTICE("[API::GetLatestUserList]");
+    TV_LOG(ESYSLOG_NOTICE, "[API::GetLatestUserList]");
     return Post([this] {
-        LOG_NOTICE("[GetLatestUserList");
+        TV_LOG(ESYSLOG_NOTICE, "[GetLatestUserList");
         m_show.GetServerLatestUserList();
     });
 }
@@ -120,21 +120,22 @@ bool CVumoRoom::OnLoginRoomShowResult(uint64_t uid, const std::vector<PushServer
 }
 
 bool CVumoRoom::OnHeartBeatError(int error, const std::string& roomID) {
-    LOG_NOTICE("[CVumoRoom::OnHeartBeatError] errorCode %d, roomID %s", error, roomID.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoRoom::OnHeartBeatError] errorCode %d, roomID %s", error,
+           roomID.c_str());
     if (!roomID.empty()) m_module.RemoveRoom(roomID, &m_show, true);
     return true;
 }
 
 bool CVumoRoom::OnSessionError(const std::string& roomID, uint64_t sessionID,
                                const std::string& userID) {
-    LOG_NOTICE("[CVumoRoom::OnSessionError] roomID %s", roomID.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoRoom::OnSessionError] roomID %s", roomID.c_str());
     if (!roomID.empty())
         m_module.KickOut(m_show, userID, sessionID, roomID, kKickoutSessionRejected);
     return true;
 }
 
 bool CVumoRoom::OnLogoutRoom(const std::string& roomID) {
-    LOG_NOTICE("[CVumoRoom::OnLogoutRoom] roomID %s", roomID.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoRoom::OnLogoutRoom] roomID %s", roomID.c_str());
     if (!roomID.empty()) m_module.RemoveRoom(roomID, &m_show, true);
     return true;
 }

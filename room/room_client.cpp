@@ -20,12 +20,12 @@ VumoRoomClient::VumoRoomClient(Setting& setting, CVUMOTaskBase* roomTask)
     : m_setting(setting), m_task(roomTask) {}
 
 void VumoRoomClient::Init() {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomClient::Init]");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomClient::Init]");
     m_roomInfo = nullptr;
 }
 
 void VumoRoomClient::Uninit() {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomClient::Uninit]");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomClient::Uninit]");
     m_roomInfo = nullptr;
 }
 
@@ -45,7 +45,7 @@ rapidjson::Document VumoRoomClient::NewDocument() {
 
 bool VumoRoomClient::CheckSessionId(uint64_t sessionID) const {
     if (m_roomInfo && m_roomInfo->session.sessionID == sessionID) return true;
-    vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "[CheckSessionId] sessionId is not same");
+    TV_LOG(ESYSLOG_ERROR, "[CheckSessionId] sessionId is not same");
     return false;
 }
 
@@ -89,15 +89,15 @@ void VumoRoomClient::OnAnswer(const Request& request, uint64_t sessionID, uint32
     auto& statistics = AV::GetDataCollector();
     if (request.latest) {
         if (number != *request.latest) {
-            vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "[%s], rsp seq: %u, expecting: %u",
-                          request.name, number, *request.latest);
+            TV_LOG(ESYSLOG_ERROR, "[%s], rsp seq: %u, expecting: %u", request.name, number,
+                   *request.latest);
             statistics.SetTaskFinished(number, error, request.staleText);
             return UploadStatistics();
         }
         *request.latest = 0;
     }
-    vumolog_print(1, ESYSLOG_DEBUG, kTag, __LINE__, "[%s] error: %u, rsp: %s", request.name, error,
-                  body ? RedactSecrets(*body).c_str() : "NULL");
+    TV_LOG(ESYSLOG_DEBUG, "[%s] error: %u, rsp: %s", request.name, error,
+           body ? RedactSecrets(*body).c_str() : "NULL");
     const int result = handler(number, ReadAnswer(error, body));
     statistics.SetTaskFinished(number, result, "");
     if (request.uploadStatistics) UploadStatistics();

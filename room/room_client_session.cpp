@@ -6,6 +6,8 @@
 
 namespace VUMO::ROOM {
 
+static constexpr char kTag[] = "RoomClient";
+
 void VumoRoomClient::AddConfigList(rapidjson::Document& document) const {
     auto& memory = document.GetAllocator();
     rapidjson::Value config(rapidjson::kObjectType);
@@ -28,8 +30,7 @@ bool VumoRoomClient::LoginRoom(const std::string& roomID, const std::string& roo
                  .staleText = "Error on Login seq",
                  .uploadStatistics = true},
                 document, [this](uint32_t, const RoomAnswer& answer) {
-                    vumolog_print(1, ESYSLOG_NOTICE, "RoomClient", __LINE__,
-                                  "[loginRoom] error: %u", answer.result);
+                    TV_LOG(ESYSLOG_NOTICE, "[loginRoom] error: %u", answer.result);
                     RoomLoginRsp rsp;
                     if (answer.result == 0) rsp = ReadLogin(answer.data, GetCurrentTimeMs());
                     if (m_callback) m_callback->OnLoginRoomResult(answer.result, rsp);

@@ -17,11 +17,11 @@ VumoRoomImpl::VumoRoomImpl(CVUMOTaskIO* task)
     : m_ownsTask(!task),
       m_task(task ? CRefPtr<CVUMOTaskIO>(task) : MakeRef<CVUMOTaskIO>("rmt", 10, 1)),
       m_pushClient(m_setting) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomImpl::VumoRoomImpl] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::VumoRoomImpl] enter");
 }
 
 VumoRoomImpl::~VumoRoomImpl() {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomImpl::~VumoRoomImpl] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::~VumoRoomImpl] enter");
     m_rooms.clear();
     m_pushClient.Uninit();
 }
@@ -62,11 +62,10 @@ bool VumoRoomImpl::InitSDK(unsigned appID, vumo::stream sign) {
     if (!m_task->IsRunning()) m_task->Start();
     return Post([this, appID, sign = std::move(sign)] {
         if (m_inited) {
-            vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
-                          "[VumoRoomImpl::InitSDK] room already inited");
+            TV_LOG(ESYSLOG_ERROR, "[VumoRoomImpl::InitSDK] room already inited");
             return;
         }
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "ROOM Version: %s", Setting::kVersionText);
+        TV_LOG(ESYSLOG_NOTICE, "ROOM Version: %s", Setting::kVersionText);
         m_setting.Init(appID, sign);
         m_pushClient.Init();
         m_setting.NetTypeDidChange.connect(this, &VumoRoomImpl::HandleNetTypeDidChange);
@@ -108,31 +107,28 @@ void VumoRoomImpl::ReleaseInstance(IVumoRoom* room) {
 
 void VumoRoomImpl::SetScene(VumoRoomScene scene) {
     Post([this, scene] {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomImpl::SetScene] scene %d",
-                      scene);
+        TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::SetScene] scene %d", scene);
         m_setting.SetRoomScene(scene);
     });
 }
 
 void VumoRoomImpl::SetUseTestEnv(bool test) {
     Post([this, test] {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[VumoRoomImpl::SetUseTestEnv] bTestEnv %d", test);
+        TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::SetUseTestEnv] bTestEnv %d", test);
         m_setting.SetUseTestEnv(test);
     });
 }
 
 void VumoRoomImpl::SetUseAlphaEnv(bool alpha) {
     Post([this, alpha] {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[VumoRoomImpl::SetUseAlphaEnv] bAlphaEnv %d", alpha);
+        TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::SetUseAlphaEnv] bAlphaEnv %d", alpha);
         m_setting.SetUseAlphaEnv(alpha);
     });
 }
 
 void VumoRoomImpl::SetToken(const std::string& token) {
     const auto set = [this, token] {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomImpl::SetToken]");
+        TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::SetToken]");
         m_setting.SetToken(token);
     };
     if (m_task->IsCurrent()) return set();
@@ -141,8 +137,7 @@ void VumoRoomImpl::SetToken(const std::string& token) {
 
 void VumoRoomImpl::SetNetType(VUMONetType type) {
     Post([this, type] {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomImpl::SetNetType] type: %d",
-                      type);
+        TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::SetNetType] type: %d", type);
         m_setting.SetNetType(type);
     });
 }
@@ -150,9 +145,9 @@ void VumoRoomImpl::SetNetType(VUMONetType type) {
 void VumoRoomImpl::UpdateDomainName(const std::string& main, const std::string& backup,
                                     bool useHttps) {
     Post([this, main, backup, useHttps] {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[VumoRoomImpl::UpdateDomainName] mainDomain %s, backDomain %s, useHttps %d",
-                      main.c_str(), backup.c_str(), useHttps);
+        TV_LOG(ESYSLOG_NOTICE,
+               "[VumoRoomImpl::UpdateDomainName] mainDomain %s, backDomain %s, useHttps %d",
+               main.c_str(), backup.c_str(), useHttps);
         m_setting.SetDomainName(main, backup, useHttps);
         PreResolveBaseUrls();
     });
@@ -160,7 +155,7 @@ void VumoRoomImpl::UpdateDomainName(const std::string& main, const std::string& 
 
 void VumoRoomImpl::UpdateRootCert(const std::string& cert) {
     Post([this, cert] {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomImpl::UpdateRootCert]");
+        TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::UpdateRootCert]");
         m_setting.SetRootCert(cert);
     });
 }

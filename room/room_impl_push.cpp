@@ -11,8 +11,7 @@ static constexpr char kTag[] = "RoomImpl";
 
 bool VumoRoomImpl::CheckThread() const {
     if (m_task->IsCurrent() || !m_task->IsRunning()) return true;
-    vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
-                  "[UpdateRoomInfo] update are not in same thread");
+    TV_LOG(ESYSLOG_ERROR, "[UpdateRoomInfo] update are not in same thread");
     return false;
 }
 
@@ -23,9 +22,7 @@ VumoRoomShow* VumoRoomImpl::Find(const std::string& roomID) const {
 
 VumoRoomShow* VumoRoomImpl::GetVumoRoomShow(const std::string& roomID) const {
     VumoRoomShow* const show = Find(roomID);
-    if (!show)
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "[GetVumoRoomShow] cannot find roomId %s",
-                      roomID.c_str());
+    if (!show) TV_LOG(ESYSLOG_ERROR, "[GetVumoRoomShow] cannot find roomId %s", roomID.c_str());
     return show;
 }
 
@@ -39,25 +36,22 @@ void VumoRoomImpl::ForEachSession(
 
 void VumoRoomImpl::UpdateRoomInfo(const std::string& roomID, VumoRoomShow* show) {
     if (!CheckThread()) return;
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[UpdateRoomInfo] update roomId %s, add new room", roomID.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[UpdateRoomInfo] update roomId %s, add new room", roomID.c_str());
     m_sessions[roomID] = show;
 }
 
 void VumoRoomImpl::RemoveRoom(const std::string& roomID, const VumoRoomShow* show, bool logout) {
     if (!CheckThread()) return;
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[UpdateRoomInfo] update roomId %s, remove room", roomID.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[UpdateRoomInfo] update roomId %s, remove room", roomID.c_str());
     const auto found = m_sessions.find(roomID);
     if (found == m_sessions.end() || found->second != show) {
-        vumolog_print(1, ESYSLOG_WARNING, kTag, __LINE__, "[UpdateRoomInfo] can not find key");
+        TV_LOG(ESYSLOG_WARNING, "[UpdateRoomInfo] can not find key");
         return;
     }
     m_sessions.erase(found);
     if (const auto waiting = std::find(m_waiting.begin(), m_waiting.end(), roomID);
         waiting != m_waiting.end()) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[UpdateRoomInfo] find in waint list %s",
-                      roomID.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[UpdateRoomInfo] find in waint list %s", roomID.c_str());
         m_waiting.erase(waiting);
     }
     if (m_sessions.empty()) m_pushClient.PushLogout(logout);
@@ -74,27 +68,24 @@ bool VumoRoomImpl::PushClientLogin(uint64_t uid, const std::vector<PushServer>& 
                                    const std::string& token) {
     m_waiting.push_back(roomID);
     if (m_pushClient.IsLoggedIn()) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[VumoRoomImpl::PushClientLogin] already connect");
+        TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::PushClientLogin] already connect");
         const auto current = m_pushClient.GetConnectedServer();
         if (current && std::find(servers.begin(), servers.end(), *current) != servers.end())
             return m_pushClient.PushRelogin(key, token, servers);
     } else if (m_pushClient.IsConnecting()) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[VumoRoomImpl::PushClientLogin] connecting, roomId %s waits",
-                      roomID.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::PushClientLogin] connecting, roomId %s waits",
+               roomID.c_str());
         return true;  // the login under way reports for this room too
     } else {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[VumoRoomImpl::PushClientLogin] disconnected, try connect %s",
-                      roomID.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::PushClientLogin] disconnected, try connect %s",
+               roomID.c_str());
     }
     // Replaces an open connection, but not when the login cannot work.
     return m_pushClient.PushLogin(uid, servers, key, token, this);
 }
 
 void VumoRoomImpl::OnPushLogin(bool ok) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomImpl::OnPushLogin]");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::OnPushLogin]");
     // Rooms may leave the list or join it while they are told.
     while (!m_waiting.empty()) {
         const std::string roomID = m_waiting.front();
@@ -112,41 +103,40 @@ void VumoRoomImpl::OnPushLogin(bool ok) {
 }
 
 void VumoRoomImpl::OnPushReconnecting() {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomImpl::OnPushReconnecting]");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::OnPushReconnecting]");
     ForEachSession([](const std::string&, VumoRoomShow& show) { show.OnPushReconnecting(); });
 }
 
 void VumoRoomImpl::OnPushReloginSuccess() {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomImpl::OnPushReloginSuccess]");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::OnPushReloginSuccess]");
     m_waiting.clear();  // among all rooms are those that joined the reconnection
     ForEachSession([](const std::string&, VumoRoomShow& show) { show.OnPushReloginSuccess(); });
 }
 
 void VumoRoomImpl::OnPushDisconnect() {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomImpl::OnPushDisconnect] run");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::OnPushDisconnect] run");
     m_netState = NetState::PushLost;
     m_waiting.clear();
     ForEachSession([](const std::string&, VumoRoomShow& show) { show.OnPushDisconnect(); });
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[VumoRoomImpl::OnPushDisconnect], remove Room Info");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::OnPushDisconnect], remove Room Info");
     ForEachSession([this](const std::string& roomID, VumoRoomShow& show) {
         RemoveRoom(roomID, &show, false);
     });
 }
 
 void VumoRoomImpl::OnDoPushInnerHandShake(bool ok) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomImpl::OnDoPushInnerHandShake]");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::OnDoPushInnerHandShake]");
     ForEachSession(
         [=](const std::string&, VumoRoomShow& show) { show.OnDoPushInnerHandShake(ok); });
 }
 
 void VumoRoomImpl::OnDoPushInnerLogin(int error) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomImpl::OnDoPushInnerLogin]");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::OnDoPushInnerLogin]");
     ForEachSession([=](const std::string&, VumoRoomShow& show) { show.OnDoPushInnerLogin(error); });
 }
 
 void VumoRoomImpl::OnDoPushInnerConnect(bool ok, const std::string& address) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomImpl::OnDoPushInnerConnect]");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::OnDoPushInnerConnect]");
     ForEachSession(
         [&](const std::string&, VumoRoomShow& show) { show.OnDoPushInnerConnect(ok, address); });
 }
@@ -157,19 +147,18 @@ void VumoRoomImpl::HandleNetTypeDidChange(int type) {
         [=](const std::string&, VumoRoomShow& show) { show.HandleNetTypeDidChange(type); });
     const bool loggedIn = m_pushClient.IsLoggedIn();
     if (type == kNetTypeUnknown) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[VumoRoomImpl::HandleNetTypeDidChange] logout Room, login: %d", loggedIn);
+        TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::HandleNetTypeDidChange] logout Room, login: %d",
+               loggedIn);
         return;
     }
     const int before = static_cast<int>(m_netState);
     if (type == kNetTypeNone) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[VumoRoomImpl::HandleNetTypeDidChange] logout Room, state: %d, netState %d",
-                      loggedIn, before);
+        TV_LOG(ESYSLOG_NOTICE,
+               "[VumoRoomImpl::HandleNetTypeDidChange] logout Room, state: %d, netState %d",
+               loggedIn, before);
     } else {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[HandleNetTypeDidChange] relogin Room, state: %d, netState %d", loggedIn,
-                      before);
+        TV_LOG(ESYSLOG_NOTICE, "[HandleNetTypeDidChange] relogin Room, state: %d, netState %d",
+               loggedIn, before);
     }
     m_netState = NetState::NetChanged;
     // Made again by the next login, which every room has begun or begins when the network is back.
@@ -185,20 +174,17 @@ void VumoRoomImpl::OnRecvKickoutMsg(const std::string& userID, uint64_t sessionI
 
 void VumoRoomImpl::KickOut(VumoRoomShow& show, const std::string& userID, uint64_t sessionID,
                            const std::string& roomID, int reason) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[VumoRoomImpl::OnRecvKickoutMsg] roomId %s, sessionId %llu, reason: %d",
-                  roomID.c_str(), static_cast<unsigned long long>(sessionID), reason);
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::OnRecvKickoutMsg] roomId %s, sessionId %llu, reason: %d",
+           roomID.c_str(), static_cast<unsigned long long>(sessionID), reason);
     if (!show.OnRecvKickoutMsg(userID, sessionID, reason)) return;
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[VumoRoomImpl::OnRecvKickoutMsg] remove TCP connect");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::OnRecvKickoutMsg] remove TCP connect");
     RemoveRoom(roomID, &show, false);
 }
 
 template <typename... Params, typename... Args>
 void VumoRoomImpl::Route(const char* name, const std::string& roomID,
                          void (VumoRoomShow::*method)(Params...), const Args&... args) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomImpl::%s] roomId %s", name,
-                  roomID.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::%s] roomId %s", name, roomID.c_str());
     if (VumoRoomShow* const show = GetVumoRoomShow(roomID)) (show->*method)(args...);
 }
 

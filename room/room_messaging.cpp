@@ -6,12 +6,10 @@
 #include "room/room.h"
 #include "room/room_impl.h"
 
-#define LOG(level, ...) vumolog_print(1, level, "RoomImpl", __LINE__, __VA_ARGS__)
-#define LOG_NOTICE(...) LOG(ESYSLOG_NOTICE, __VA_ARGS__)
-#define LOG_ERROR(...) LOG(ESYSLOG_ERROR, __VA_ARGS__)
-
 namespace VUMO::ROOM {
 namespace {
+
+constexpr char kTag[] = "RoomImpl";
 
 constexpr size_t kMaxMessage = 512;
 constexpr size_t kMaxReliableType = 128;
@@ -43,47 +41,47 @@ std::string CVumoRoom::NewRequestID(char* buffer, unsigned size) {
 }
 
 bool CVumoRoom::RequestJoinLive(char* requestID, unsigned size) {
-    LOG_NOTICE("[API::RequestJoinLive]");
+    TV_LOG(ESYSLOG_NOTICE, "[API::RequestJoinLive]");
     return Post([this, id = NewRequestID(requestID, size)] {
-        LOG_NOTICE("[RequestJoinLive] requestId %s", id.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[RequestJoinLive] requestId %s", id.c_str());
         m_show.RequestJoinLive(id);
     });
 }
 
 bool CVumoRoom::JoinLiveResult(const char* requestID, const char* toUserID, bool accept) {
     if (!requestID || !toUserID) {
-        LOG_NOTICE("[API::JoinLiveResult] requestId is NULL or toUserId is NULL");
+        TV_LOG(ESYSLOG_NOTICE, "[API::JoinLiveResult] requestId is NULL or toUserId is NULL");
         return false;
     }
-    LOG_NOTICE("[API::JoinLiveResult] requestId %s, toUserId %s, result %d", requestID, toUserID,
-               accept);
+    TV_LOG(ESYSLOG_NOTICE, "[API::JoinLiveResult] requestId %s, toUserId %s, result %d", requestID,
+           toUserID, accept);
     return Post([this, id = std::string(requestID), to = std::string(toUserID), accept] {
-        LOG_NOTICE("[JoinLiveResult] requestId %s, toUserId %s, result %d", id.c_str(), to.c_str(),
-                   accept);
+        TV_LOG(ESYSLOG_NOTICE, "[JoinLiveResult] requestId %s, toUserId %s, result %d", id.c_str(),
+               to.c_str(), accept);
         m_show.JoinLiveResult(id, to, accept);
     });
 }
 
 bool CVumoRoom::InviteJoinLive(const char* toUserID, char* requestID, unsigned size) {
     if (!toUserID) {
-        LOG_NOTICE("[API::InviteJoinLive] toUserId is NULL");
+        TV_LOG(ESYSLOG_NOTICE, "[API::InviteJoinLive] toUserId is NULL");
         return false;
     }
-    LOG_NOTICE("[API::InviteJoinLive] toUserId: %s", toUserID);
+    TV_LOG(ESYSLOG_NOTICE, "[API::InviteJoinLive] toUserId: %s", toUserID);
     return Post([this, to = std::string(toUserID), id = NewRequestID(requestID, size)] {
-        LOG_NOTICE("[InviteJoinLive] toUserId %s", to.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[InviteJoinLive] toUserId %s", to.c_str());
         m_show.InviteJoinLive(to, id);
     });
 }
 
 bool CVumoRoom::EndJoinLive(const char* toUserID, char* requestID, unsigned size) {
     if (!toUserID) {
-        LOG_NOTICE("[API::EndJoinLive] toUserId is NULL");
+        TV_LOG(ESYSLOG_NOTICE, "[API::EndJoinLive] toUserId is NULL");
         return false;
     }
-    LOG_NOTICE("[API::EndJoinLive] toUserId: %s", toUserID);
+    TV_LOG(ESYSLOG_NOTICE, "[API::EndJoinLive] toUserId: %s", toUserID);
     return Post([this, to = std::string(toUserID), id = NewRequestID(requestID, size)] {
-        LOG_NOTICE("[EndJoinLive] toUserId %s", to.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[EndJoinLive] toUserId %s", to.c_str());
         m_show.EndJoinLive(to, id);
     });
 }
@@ -91,41 +89,44 @@ bool CVumoRoom::EndJoinLive(const char* toUserID, char* requestID, unsigned size
 bool CVumoRoom::RequestVideoTalk(const char** userIDs, unsigned count, const char* content,
                                  char* requestID, unsigned size) {
     if (!content || !userIDs) {
-        LOG_ERROR("[API::RequestVideoTalk] %s is NULL", content ? "userIdList" : "content");
+        TV_LOG(ESYSLOG_ERROR, "[API::RequestVideoTalk] %s is NULL",
+               content ? "userIdList" : "content");
         return false;
     }
-    LOG_NOTICE("[API::RequestVideoTalk content %s", content);
+    TV_LOG(ESYSLOG_NOTICE, "[API::RequestVideoTalk content %s", content);
     return Post([this, users = CopyList(userIDs, count), content = std::string(content),
                  id = NewRequestID(requestID, size)] {
-        LOG_NOTICE("[RequestVideoTalk] content %s, requestId %s", content.c_str(), id.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[RequestVideoTalk] content %s, requestId %s", content.c_str(),
+               id.c_str());
         m_show.RequestVideoTalk(users, content, id);
     });
 }
 
 bool CVumoRoom::CancelVideoTalk(const char* requestID, const char** userIDs, unsigned count) {
     if (!requestID) {
-        LOG_ERROR("[API:: CancelVideoTalk] requestId is NULL");
+        TV_LOG(ESYSLOG_ERROR, "[API:: CancelVideoTalk] requestId is NULL");
         return false;
     }
     if (!userIDs) {
-        LOG_ERROR("[API::CancelVideoTalk] userList is NULL");
+        TV_LOG(ESYSLOG_ERROR, "[API::CancelVideoTalk] userList is NULL");
         return false;
     }
-    LOG_NOTICE("[API::CancelVideoTalk] requestId %s", requestID);
+    TV_LOG(ESYSLOG_NOTICE, "[API::CancelVideoTalk] requestId %s", requestID);
     return Post([this, id = std::string(requestID), users = CopyList(userIDs, count)] {
-        LOG_NOTICE("[CancelVideoTalk] requestId %s", id.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[CancelVideoTalk] requestId %s", id.c_str());
         m_show.CancelVideoTalk(users, id);
     });
 }
 
 bool CVumoRoom::RespondVideoTalk(const char* requestID, const char* userID, bool accept) {
     if (!requestID || !userID) {
-        LOG_ERROR("[API::RespondVideoTalk] %s is NULL", requestID ? "userId" : "requestId");
+        TV_LOG(ESYSLOG_ERROR, "[API::RespondVideoTalk] %s is NULL",
+               requestID ? "userId" : "requestId");
         return false;
     }
-    LOG_NOTICE("[API::RespondVideoTalk] requestId %s", requestID);
+    TV_LOG(ESYSLOG_NOTICE, "[API::RespondVideoTalk] requestId %s", requestID);
     return Post([this, id = std::string(requestID), user = std::string(userID), accept] {
-        LOG_NOTICE("[RespondVideoTalk] requestId %s", id.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[RespondVideoTalk] requestId %s", id.c_str());
         m_show.RespondRequestVideoTalk(id, user, accept);
     });
 }
@@ -133,13 +134,14 @@ bool CVumoRoom::RespondVideoTalk(const char* requestID, const char* userID, bool
 bool CVumoRoom::SendCustomCommand(const char** userIDs, unsigned count, const char* content,
                                   char* requestID, unsigned size) {
     if (!content || !userIDs) {
-        LOG_ERROR("[API::SendCustomCommand] %s is NULL", content ? "userIdList" : "content");
+        TV_LOG(ESYSLOG_ERROR, "[API::SendCustomCommand] %s is NULL",
+               content ? "userIdList" : "content");
         return false;
     }
-    LOG_NOTICE("[API::SendCumstomCommand] content: %s", content);
+    TV_LOG(ESYSLOG_NOTICE, "[API::SendCumstomCommand] content: %s", content);
     return Post([this, users = CopyList(userIDs, count), content = std::string(content),
                  id = NewRequestID(requestID, size)] {
-        LOG_NOTICE("[SendCustomCommand] content %s", content.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[SendCustomCommand] content %s", content.c_str());
         m_show.SendCustomCommand(users, content, id);
     });
 }
@@ -147,18 +149,18 @@ bool CVumoRoom::SendCustomCommand(const char** userIDs, unsigned count, const ch
 int CVumoRoom::UpdateStreamInfo(VumoStreamUpdateType type, const char* streamID,
                                 const char* extraInfo, const char* title) {
     if (!streamID || !*streamID) {
-        LOG_ERROR("[API::UpdateStreamInfo] streamId is NULL");
+        TV_LOG(ESYSLOG_ERROR, "[API::UpdateStreamInfo] streamId is NULL");
         return -1;
     }
     if (type != kStreamAdded && type != kStreamDeleted) {
-        LOG_ERROR("[API::UpdateStreamInfo] type is not matched");
+        TV_LOG(ESYSLOG_ERROR, "[API::UpdateStreamInfo] type is not matched");
         return -1;
     }
-    LOG_NOTICE("[API::UpdateStreamInfo] streamId %s, type %d", streamID, type);
+    TV_LOG(ESYSLOG_NOTICE, "[API::UpdateStreamInfo] streamId %s, type %d", streamID, type);
     const int seq = static_cast<int>(m_module.NextSeq());
     const bool queued = Post([this, type, id = std::string(streamID), extra = OrEmpty(extraInfo),
                               title = OrEmpty(title), seq] {
-        LOG_NOTICE("[UpdateStreamInfo] streamId %s, type %d", id.c_str(), type);
+        TV_LOG(ESYSLOG_NOTICE, "[UpdateStreamInfo] streamId %s, type %d", id.c_str(), type);
         m_show.UpdateStreamInfo(type, id, extra, title, seq);
     });
     return queued ? seq : -1;
@@ -166,14 +168,15 @@ int CVumoRoom::UpdateStreamInfo(VumoStreamUpdateType type, const char* streamID,
 
 int CVumoRoom::UpdateStreamExtraInfo(const char* streamID, const char* extraInfo) {
     if (!streamID) {
-        LOG_ERROR("[API::UpdateStreamExtraInfo] streamId is NULL");
+        TV_LOG(ESYSLOG_ERROR, "[API::UpdateStreamExtraInfo] streamId is NULL");
         return -1;
     }
-    LOG_NOTICE("[API::UpdateStreamExtraInfo] streamId %s, extraInfo %s", streamID,
-               OrEmpty(extraInfo).c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[API::UpdateStreamExtraInfo] streamId %s, extraInfo %s", streamID,
+           OrEmpty(extraInfo).c_str());
     const int seq = static_cast<int>(m_module.NextSeq());
     const bool queued = Post([this, id = std::string(streamID), extra = OrEmpty(extraInfo), seq] {
-        LOG_NOTICE("[UpdateStreamExtraInfo] streamId %s, extraInfo %s", id.c_str(), extra.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[UpdateStreamExtraInfo] streamId %s, extraInfo %s", id.c_str(),
+               extra.c_str());
         m_show.UpdateStreamExtraInfo(id, extra, seq);
     });
     return queued ? seq : -1;
@@ -182,13 +185,13 @@ int CVumoRoom::UpdateStreamExtraInfo(const char* streamID, const char* extraInfo
 bool CVumoRoom::SendRoomMessage(int seq, VumoMessageType type, VumoMessageCategory category,
                                 VumoMessagePriority priority, const char* content) {
     if (!content || strlen(content) > kMaxMessage) {
-        LOG_ERROR("[SendRoomMessage] content is %s", content ? "too large" : "empty");
+        TV_LOG(ESYSLOG_ERROR, "[SendRoomMessage] content is %s", content ? "too large" : "empty");
         return true;
     }
-    LOG_NOTICE("[API::SendRoomMessage] content %s", content);
+    TV_LOG(ESYSLOG_NOTICE, "[API::SendRoomMessage] content %s", content);
     return Post([=, this, content = std::string(content)] {
-        LOG_NOTICE("[SendRoomMessage] type %d, category %d, content %s", type, category,
-                   content.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[SendRoomMessage] type %d, category %d, content %s", type, category,
+               content.c_str());
         m_show.SendRoomMessage(type, category, priority, content, seq);
     });
 }
@@ -196,8 +199,8 @@ bool CVumoRoom::SendRoomMessage(int seq, VumoMessageType type, VumoMessageCatego
 bool CVumoRoom::GetRoomMessage(VumoMessagePriority priority, bool ascending, int messageID,
                                int count) {
     return Post([=, this] {
-        LOG_NOTICE("[GetRoomMessage] ascendOrder %d, messageId %d, messageCount %d", ascending,
-                   messageID, count);
+        TV_LOG(ESYSLOG_NOTICE, "[GetRoomMessage] ascendOrder %d, messageId %d, messageCount %d",
+               ascending, messageID, count);
         m_show.GetRoomMessage(priority, ascending, messageID, count);
     });
 }
@@ -205,10 +208,10 @@ bool CVumoRoom::GetRoomMessage(VumoMessagePriority priority, bool ascending, int
 bool CVumoRoom::CreateConversation(int seq, const char* name, const VumoUser* members,
                                    unsigned count) {
     if (!members || count == 0) {
-        LOG_ERROR("[API::CreateConversation] member is empty");
+        TV_LOG(ESYSLOG_ERROR, "[API::CreateConversation] member is empty");
         return true;
     }
-    LOG_NOTICE("[API::CreateConversation] name %s", OrEmpty(name).c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[API::CreateConversation] name %s", OrEmpty(name).c_str());
     const std::string self = m_module.GetSetting().GetUserID();
     std::vector<std::pair<std::string, std::string>> users;
     for (const VumoUser* member = members; member != members + count; ++member)
@@ -217,19 +220,19 @@ bool CVumoRoom::CreateConversation(int seq, const char* name, const VumoUser* me
         std::any_of(users.begin(), users.end(), [&](const auto& u) { return u.first == self; });
     if (!hasSelf) users.emplace_back(self, m_module.GetSetting().GetUserName());
     return Post([this, seq, name = OrEmpty(name), users = std::move(users)] {
-        LOG_NOTICE("[CreateConversation] name %s", name.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[CreateConversation] name %s", name.c_str());
         m_show.SendCreateConversation(name, users, seq);
     });
 }
 
 bool CVumoRoom::GetConversationInfo(const char* conversationID) {
     if (!conversationID) {
-        LOG_ERROR("[API::GetConversationInfo] conversationId is empty");
+        TV_LOG(ESYSLOG_ERROR, "[API::GetConversationInfo] conversationId is empty");
         return false;
     }
-    LOG_NOTICE("[API::GetConversationInfo] %s", conversationID);
+    TV_LOG(ESYSLOG_NOTICE, "[API::GetConversationInfo] %s", conversationID);
     return Post([this, id = std::string(conversationID)] {
-        LOG_NOTICE("[GetConversationInfo] %s", id.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[GetConversationInfo] %s", id.c_str());
         m_show.GetConversationInfo(id);
     });
 }
@@ -237,14 +240,16 @@ bool CVumoRoom::GetConversationInfo(const char* conversationID) {
 bool CVumoRoom::SendConversationMessage(int seq, const char* conversationID, VumoMessageType type,
                                         const char* content) {
     if (!conversationID || !content) {
-        LOG_ERROR("[API::SendConversationMessage] %s is empty",
-                  conversationID ? "content" : "conversationId");
+        TV_LOG(ESYSLOG_ERROR, "[API::SendConversationMessage] %s is empty",
+               conversationID ? "content" : "conversationId");
         return true;
     }
-    LOG_NOTICE("[API::SendConversationMessage] %s, content %s", conversationID, content);
+    TV_LOG(ESYSLOG_NOTICE, "[API::SendConversationMessage] %s, content %s", conversationID,
+           content);
     return Post(
         [this, seq, type, id = std::string(conversationID), content = std::string(content)] {
-            LOG_NOTICE("[SendConversationMessage] %s, content %s", id.c_str(), content.c_str());
+            TV_LOG(ESYSLOG_NOTICE, "[SendConversationMessage] %s, content %s", id.c_str(),
+                   content.c_str());
             m_show.SendConversationMessage(id, type, content, seq);
         });
 }
@@ -252,24 +257,26 @@ bool CVumoRoom::SendConversationMessage(int seq, const char* conversationID, Vum
 bool CVumoRoom::SendBigRoomMessage(int seq, VumoMessageType type, VumoMessageCategory category,
                                    const char* content) {
     if (!content || strlen(content) > kMaxMessage) {
-        LOG_ERROR("[SendBigRoomMessage] content is %s", content ? "too large" : "empty");
+        TV_LOG(ESYSLOG_ERROR, "[SendBigRoomMessage] content is %s",
+               content ? "too large" : "empty");
         return true;
     }
-    LOG_NOTICE("[API::SendBigRoomMessage] content %s", content);
+    TV_LOG(ESYSLOG_NOTICE, "[API::SendBigRoomMessage] content %s", content);
     return Post([=, this, content = std::string(content)] {
-        LOG_NOTICE("[SendBigRoomMessage] type %d, category %d, content %s", type, category,
-                   content.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[SendBigRoomMessage] type %d, category %d, content %s", type,
+               category, content.c_str());
         m_show.SendBigRoomMessage(type, category, content, seq);
     });
 }
 
 bool CVumoRoom::Relay(int seq, VumoRelayType type, const char* data) {
     if (type == kRelayNone || !data) {
-        LOG_ERROR("[API::Relay] %s", type == kRelayNone ? "type is None" : "relayData is empty");
+        TV_LOG(ESYSLOG_ERROR, "[API::Relay] %s",
+               type == kRelayNone ? "type is None" : "relayData is empty");
         return true;
     }
     return Post([=, this, data = std::string(data)] {
-        LOG_NOTICE("[Relay] reqSeq %d", seq);
+        TV_LOG(ESYSLOG_NOTICE, "[Relay] reqSeq %d", seq);
         m_show.Relay(type, data, seq);
     });
 }
@@ -279,7 +286,7 @@ bool CVumoRoom::SendReliableMessage(int seq, const char* type, const char* conte
         strlen(content) > kMaxReliableContent)
         return true;
     return Post([this, seq, type = std::string(type), content = std::string(content)] {
-        LOG_NOTICE("[SendReliableMessage] reqSeq %d", seq);
+        TV_LOG(ESYSLOG_NOTICE, "[SendReliableMessage] reqSeq %d", seq);
         m_show.SendReliableMessage(type, content, seq);
     });
 }
@@ -287,7 +294,7 @@ bool CVumoRoom::SendReliableMessage(int seq, const char* type, const char* conte
 bool CVumoRoom::GetReliableMessage(int seq, const char* type, unsigned latestSeq) {
     if (!type) return true;
     return Post([this, seq, type = std::string(type), latestSeq] {
-        LOG_NOTICE("[GetReliableMessage] reqSeq %d", seq);
+        TV_LOG(ESYSLOG_NOTICE, "[GetReliableMessage] reqSeq %d", seq);
         m_show.GetReliableMessage(type, latestSeq, seq);
     });
 }

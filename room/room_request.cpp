@@ -9,6 +9,8 @@
 
 namespace VUMO::ROOM {
 
+static constexpr char kTag[] = "RoomClient";
+
 void AddRoomCommonHeader(rapidjson::Document& document, const Setting& setting,
                          const std::string& sessionSecret, const std::string& customToken,
                          uint32_t seq) {
@@ -65,8 +67,7 @@ bool HttpUploadMultiUrl(const BASE::HttpClientPtr& client, const std::vector<std
         if (result == kHttpSetupOk) return true;
         if (result == kHttpSetupRefused) return false;
     }
-    vumolog_print(1, ESYSLOG_ERROR, "RoomClient", __LINE__,
-                  "[HttpUploadMultiUrl] FAILED, url count: %u", count);
+    TV_LOG(ESYSLOG_ERROR, "[HttpUploadMultiUrl] FAILED, url count: %u", count);
     return false;
 }
 

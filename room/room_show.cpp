@@ -24,7 +24,7 @@ VumoRoomShow::~VumoRoomShow() {
 }
 
 bool VumoRoomShow::Init() {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomShow::Init]");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::Init]");
     m_roomInfo.Reset();
     m_state = State::LoggedOut;
     m_roomClient->Init();
@@ -37,7 +37,7 @@ bool VumoRoomShow::Init() {
 }
 
 bool VumoRoomShow::Uninit() {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomShow::Uninit]");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::Uninit]");
     m_callbackCenter->Uninit();
     m_roomClient->SetCallback(nullptr);
     m_roomClient->Uninit();
@@ -79,19 +79,17 @@ void VumoRoomShow::OnTimer(unsigned id) {
 
 bool VumoRoomShow::LoginRoom(const std::string& userID, VumoRoomRole role,
                              const std::string& roomID, const std::string& roomName) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[VumoRoomShow::LoginRoom] roomId:%s, userId:%s, current state %d",
-                  roomID.c_str(), userID.c_str(), static_cast<int>(m_state));
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::LoginRoom] roomId:%s, userId:%s, current state %d",
+           roomID.c_str(), userID.c_str(), static_cast<int>(m_state));
     if (m_logoutPending) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[VumoRoomShow::LoginRoom] called logout room, but http haven't respond yet");
+        TV_LOG(ESYSLOG_NOTICE,
+               "[VumoRoomShow::LoginRoom] called logout room, but http haven't respond yet");
         Reset();
     }
     const bool sameRoom = !m_roomInfo.session.roomID.empty() && m_roomInfo.session.roomID == roomID;
     if (m_state == State::LoggedIn) {
         if (sameRoom) {
-            vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                          "[VumoRoomShow::LoginRoom] current is login and roomId is same");
+            TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::LoginRoom] current is login and roomId is same");
             const auto streams = MakeStreamInfoArray(m_streamList);
             m_callbackCenter->OnLoginRoom(0, roomID.c_str(), streams.data(), streams.size());
             return true;
@@ -100,14 +98,13 @@ bool VumoRoomShow::LoginRoom(const std::string& userID, VumoRoomRole role,
     }
     m_firstHeartBeat = true;
     if (!sameRoom) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomShow::LoginRoom] first Login");
+        TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::LoginRoom] first Login");
         EndSession();
     } else if (m_state == State::LoggingIn) {
         m_loginAsked = true;  // the login or reconnection under way reports for this one too
         return true;
     } else {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[VumoRoomShow::LoginRoom] login the same room: %s", roomID.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::LoginRoom] login the same room: %s", roomID.c_str());
     }
     KillTimer(kNetworkLostTimer);
     m_isRelogin = false;
@@ -158,18 +155,16 @@ void VumoRoomShow::FinishLoginTask(int code, const char* text) {
 }
 
 void VumoRoomShow::OnLoginRoomResult(int code, RoomLoginRsp& rsp) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[OnLoginRoomResult] errorCode %d interval %d, roomID %s userID %llu", code,
-                  rsp.heartBeatMs, rsp.roomID.c_str(), static_cast<unsigned long long>(rsp.uid));
+    TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] errorCode %d interval %d, roomID %s userID %llu",
+           code, rsp.heartBeatMs, rsp.roomID.c_str(), static_cast<unsigned long long>(rsp.uid));
     // Logged out meanwhile, or the network went away and its return logs in anew.
     if (m_roomInfo.session.roomID.empty() || m_logoutPending || m_loginStep != LoginStep::Http) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[OnLoginRoomResult] Already logout");
+        TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] Already logout");
         return;
     }
     if (!rsp.roomID.empty() && rsp.roomID != m_roomInfo.session.roomID) {
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
-                      "[OnLoginRoomResult] error, roomID: %s, current RoomID: %s",
-                      rsp.roomID.c_str(), m_roomInfo.session.roomID.c_str());
+        TV_LOG(ESYSLOG_ERROR, "[OnLoginRoomResult] error, roomID: %s, current RoomID: %s",
+               rsp.roomID.c_str(), m_roomInfo.session.roomID.c_str());
         // No other answer will come: the next login must ask again. Without one the application is
         // told in the end that the room is gone.
         m_state = State::LoggedOut;
@@ -187,9 +182,8 @@ void VumoRoomShow::OnLoginRoomResult(int code, RoomLoginRsp& rsp) {
         return fail(code | 0x10000, code, code, "error on HttpLoginRoom");
     }
     if (rsp.pushServers.empty() || rsp.tokenKey.empty()) {
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
-                      "[OnLoginRoomResult] push servers: %zu, server key: %s",
-                      rsp.pushServers.size(), rsp.tokenKey.empty() ? "missing" : "given");
+        TV_LOG(ESYSLOG_ERROR, "[OnLoginRoomResult] push servers: %zu, server key: %s",
+               rsp.pushServers.size(), rsp.tokenKey.empty() ? "missing" : "given");
         SetLoginEvent("HttpLoginRoom", {"errcode", 1});
         return fail(0x10000 | kRoomNoPushServer, kRoomNoPushServer, 1,
                     "error on vecServers or serverKey");
@@ -208,15 +202,14 @@ void VumoRoomShow::StoreLogin(RoomLoginRsp& rsp) {
     RoomSession& session = m_roomInfo.session;
     if (rsp.uid) m_setting.SetUID(rsp.uid);
     if (rsp.heartBeatMs > 0) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[OnLoginRoomResult] server set heartbeat interval:%d", rsp.heartBeatMs);
+        TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] server set heartbeat interval:%d",
+               rsp.heartBeatMs);
         session.heartBeatMs = rsp.heartBeatMs;
     }
     (m_isRelogin ? m_reloginStreamList : m_streamList) = std::move(rsp.streams);
     m_streamSeq = rsp.streamSeq;
     if (!rsp.anchorUserID.empty()) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[OnLoginRoomResult] anchor userID %s",
-                      rsp.anchorUserID.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] anchor userID %s", rsp.anchorUserID.c_str());
         session.anchorUserID = rsp.anchorUserID;
         session.anchorUserName = rsp.anchorUserName;
         session.anchorNumber = rsp.anchorNumber;
@@ -229,20 +222,18 @@ void VumoRoomShow::StoreLogin(RoomLoginRsp& rsp) {
     session.bigimWindowMs = rsp.bigimWindowMs;
     session.relayWindowMs = rsp.relayWindowMs;
     if (rsp.heartBeatTimeoutMs > 0) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[OnLoginRoomResult] server set heartbeat timeout:%d",
-                      rsp.heartBeatTimeoutMs);
+        TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] server set heartbeat timeout:%d",
+               rsp.heartBeatTimeoutMs);
         session.heartBeatTimeoutMs = rsp.heartBeatTimeoutMs;
     }
 }
 
 void VumoRoomShow::OnPushLogin(bool ok) {
     if (m_state != State::LoggingIn || m_loginStep != LoginStep::Push) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[OnPushLogin] Current State is not Logining");
+        TV_LOG(ESYSLOG_NOTICE, "[OnPushLogin] Current State is not Logining");
         return;
     }
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[OnPushLogin] result %d", ok);
+    TV_LOG(ESYSLOG_NOTICE, "[OnPushLogin] result %d", ok);
     m_loginStep = LoginStep::None;
     SetLoginEvent("TCPConnect", {"errcode", ok ? 0 : 1});
     FinishLoginTask(ok ? 0 : 1, ok ? "ok" : "error on TCPConnect");
@@ -266,14 +257,12 @@ void VumoRoomShow::ProcessLoginSuccess() {
                                       std::make_move_iterator(m_streamList.end()));
     m_streamList.erase(firstOwn, m_streamList.end());
     for (size_t i = 0; i < own.size(); ++i)
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[ProcessLoginSuccess] current stream have self stream");
+        TV_LOG(ESYSLOG_NOTICE, "[ProcessLoginSuccess] current stream have self stream");
 
     const std::string roomID = m_roomInfo.session.roomID;
     const int onlineCount = m_roomInfo.session.onlineCount;
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[ProcessLoginSuccess] roomId %s, streamList %zu", roomID.c_str(),
-                  m_streamList.size());
+    TV_LOG(ESYSLOG_NOTICE, "[ProcessLoginSuccess] roomId %s, streamList %zu", roomID.c_str(),
+           m_streamList.size());
     const auto streams = MakeStreamInfoArray(m_streamList);
     m_callbackCenter->OnLoginRoom(0, roomID.c_str(), streams.data(), streams.size());
     m_callbackCenter->OnUpdateOnlineCount(onlineCount, roomID.c_str());
@@ -287,16 +276,14 @@ void VumoRoomShow::ProcessReloginSuccess() {
     m_callbackCenter->OnConnectState(kConnectReconnected, 0, roomID.c_str());
     std::vector<StreamInfo> streams = std::exchange(m_reloginStreamList, {});
     StreamUpdateCallback(streams);
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[ProcessReloginSuccess] relogin roomId %s, streamList %zu", roomID.c_str(),
-                  m_streamList.size());
+    TV_LOG(ESYSLOG_NOTICE, "[ProcessReloginSuccess] relogin roomId %s, streamList %zu",
+           roomID.c_str(), m_streamList.size());
 }
 
 bool VumoRoomShow::LogoutRoom() {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[LogoutRoom] currentState: %d",
-                  static_cast<int>(m_state));
+    TV_LOG(ESYSLOG_NOTICE, "[LogoutRoom] currentState: %d", static_cast<int>(m_state));
     if (m_state == State::LoggedOut) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[LogoutRoom] already logout");
+        TV_LOG(ESYSLOG_NOTICE, "[LogoutRoom] already logout");
         Reset();  // a session that waits for the network must not come back
         return false;
     }
@@ -307,8 +294,8 @@ bool VumoRoomShow::LogoutRoom() {
 
 void VumoRoomShow::OnLogoutRoom(int code, const std::string& roomID) {
     if (!m_logoutPending) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[VumoRoomShow::OnLogoutRoom] m_logoutSeq is zero. called another login");
+        TV_LOG(ESYSLOG_NOTICE,
+               "[VumoRoomShow::OnLogoutRoom] m_logoutSeq is zero. called another login");
         return;
     }
     m_callbackCenter->OnLogoutRoom(code, roomID.c_str());

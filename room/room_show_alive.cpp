@@ -26,22 +26,22 @@ void ReportTask(const char* type, const std::string& userID, std::vector<AV::Tas
 
 void VumoRoomShow::StartRoomHeartBeat() {
     const uint32_t ms = m_firstHeartBeat ? kFirstHeartBeatMs : m_roomInfo.session.heartBeatMs;
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[StartRoomHeartBeat] time %u", ms);
+    TV_LOG(ESYSLOG_NOTICE, "[StartRoomHeartBeat] time %u", ms);
     SetTimer(ms, kHeartBeatTimer, m_firstHeartBeat);
 }
 
 void VumoRoomShow::StopRoomHeartBeat() {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[StopRoomHeartBeat]");
+    TV_LOG(ESYSLOG_NOTICE, "[StopRoomHeartBeat]");
     KillTimer(kHeartBeatTimer);
 }
 
 bool VumoRoomShow::CheckSafeCallback(const std::string& roomID) const {
     if (m_state != State::LoggedIn) {
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "[CheckSafeCallback] current is not login");
+        TV_LOG(ESYSLOG_ERROR, "[CheckSafeCallback] current is not login");
         return false;
     }
     if (!roomID.empty() && roomID != m_roomInfo.session.roomID) {
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "[CheckSafeCallback] roomId is not equal");
+        TV_LOG(ESYSLOG_ERROR, "[CheckSafeCallback] roomId is not equal");
         return false;
     }
     return true;
@@ -50,7 +50,7 @@ bool VumoRoomShow::CheckSafeCallback(const std::string& roomID) const {
 bool VumoRoomShow::CheckSafeCallback(const std::string& roomID, int code) {
     if (!CheckSafeCallback(roomID)) return false;
     if (code != kIllegalSession) return true;
-    vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "[CheckSafeCallback] illegal session");
+    TV_LOG(ESYSLOG_ERROR, "[CheckSafeCallback] illegal session");
     if (m_logoutPending) return false;  // ended by the logout, whose answer is still to come
     // Comes back as a kick-out, after which nothing of the session is left.
     const std::string room = m_roomInfo.session.roomID;
@@ -60,7 +60,7 @@ bool VumoRoomShow::CheckSafeCallback(const std::string& roomID, int code) {
 }
 
 void VumoRoomShow::OnHeartBeat(int code, const RoomHeartBeatRsp& rsp, const std::string& roomID) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[OnHeartBeat] %d", code);
+    TV_LOG(ESYSLOG_NOTICE, "[OnHeartBeat] %d", code);
     if (m_logoutPending) return;  // the service may have forgotten the session already
     if (!CheckSafeCallback(roomID, code)) {
         if (IsLoggedIn()) RepeatHeartBeat();
@@ -82,8 +82,7 @@ void VumoRoomShow::RepeatHeartBeat() {
 
 void VumoRoomShow::HandleHeartBeatError(int code) {
     if (code == kLoginAgain) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[OnHeartBeat] require to relogin, errorcode: %d", code);
+        TV_LOG(ESYSLOG_NOTICE, "[OnHeartBeat] require to relogin, errorcode: %d", code);
         StopRoomHeartBeat();
         m_hbFailCount = 0;
         SendLogin();
@@ -91,8 +90,7 @@ void VumoRoomShow::HandleHeartBeatError(int code) {
     }
     if (code == kNotInRoom) return EndByHeartBeat(code, kRoomNotLoggedIn);
     if (++m_hbFailCount < kMaxHeartBeatFailures) return RepeatHeartBeat();
-    vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "[OnHeartBeat] try %d times, still failed",
-                  m_hbFailCount);
+    TV_LOG(ESYSLOG_ERROR, "[OnHeartBeat] try %d times, still failed", m_hbFailCount);
     m_roomClient->Logout(m_roomInfo.session.roomID, m_roomInfo.session.role);
     EndByHeartBeat(code, kRoomPushRefused);
 }
@@ -109,24 +107,22 @@ void VumoRoomShow::EndByHeartBeat(int error, int reported) {
 void VumoRoomShow::ApplyHeartBeat(const RoomHeartBeatRsp& rsp) {
     RoomSession& session = m_roomInfo.session;
     RepeatHeartBeat();
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[OnHeartBeat] streamSeq: %u, userSeq: %u, onlineCount: %u, hb interval: %d",
-                  rsp.streamSeq, rsp.userSeq, rsp.onlineCount, rsp.heartBeatMs);
+    TV_LOG(ESYSLOG_NOTICE,
+           "[OnHeartBeat] streamSeq: %u, userSeq: %u, onlineCount: %u, hb interval: %d",
+           rsp.streamSeq, rsp.userSeq, rsp.onlineCount, rsp.heartBeatMs);
     const auto differs = [](int32_t told, uint32_t current) {
         return told > 0 && static_cast<uint32_t>(told) != current;
     };
     if (differs(rsp.heartBeatMs, session.heartBeatMs)) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[OnHeartBeat] Change HeartBeat Interval, old: %u, new: %d",
-                      session.heartBeatMs, rsp.heartBeatMs);
+        TV_LOG(ESYSLOG_NOTICE, "[OnHeartBeat] Change HeartBeat Interval, old: %u, new: %d",
+               session.heartBeatMs, rsp.heartBeatMs);
         session.heartBeatMs = rsp.heartBeatMs;
         StopRoomHeartBeat();
         StartRoomHeartBeat();
     }
     if (differs(rsp.heartBeatTimeoutMs, session.heartBeatTimeoutMs)) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[OnHeartBeat] server update heartbeat timeout, old: %u, new: %d",
-                      session.heartBeatTimeoutMs, rsp.heartBeatTimeoutMs);
+        TV_LOG(ESYSLOG_NOTICE, "[OnHeartBeat] server update heartbeat timeout, old: %u, new: %d",
+               session.heartBeatTimeoutMs, rsp.heartBeatTimeoutMs);
         session.heartBeatTimeoutMs = rsp.heartBeatTimeoutMs;
     }
     session.bigimWindowMs = rsp.bigimWindowMs;
@@ -138,15 +134,14 @@ void VumoRoomShow::ApplyHeartBeat(const RoomHeartBeatRsp& rsp) {
     // A push was missed: ask for the whole list.
     const int streamSeq = static_cast<int>(rsp.streamSeq);
     if (streamSeq != 0 && streamSeq != m_streamSeq && !m_isQueryingStreamList) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[OnHeartBeat] request seq %d, current seq %d", m_streamSeq, streamSeq);
+        TV_LOG(ESYSLOG_NOTICE, "[OnHeartBeat] request seq %d, current seq %d", m_streamSeq,
+               streamSeq);
         GetServerStreamList();
     }
     const int userSeq = static_cast<int>(rsp.userSeq);
     if (m_userListWanted && m_roomInfo.userStateFlag && m_userSeq != 0 && m_userSeq != userSeq &&
         !m_isQueryingUserList) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[OnHeartBeat] user seq %d, current seq %d", m_userSeq, userSeq);
+        TV_LOG(ESYSLOG_NOTICE, "[OnHeartBeat] user seq %d, current seq %d", m_userSeq, userSeq);
         GetServerUserList();
     }
     for (const auto& [type, seq] : rsp.reliableSeqs)
@@ -154,18 +149,16 @@ void VumoRoomShow::ApplyHeartBeat(const RoomHeartBeatRsp& rsp) {
 }
 
 void VumoRoomShow::HandleNetTypeDidChange(int type) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[HandleNetTypeDidChange] netwotk type: %d",
-                  type);
+    TV_LOG(ESYSLOG_NOTICE, "[HandleNetTypeDidChange] netwotk type: %d", type);
     if (type == kNetTypeUnknown) return;
     const std::string roomID = m_roomInfo.session.roomID;
     if (type == kNetTypeNone) {
         if (m_state == State::LoggedOut) {
-            vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                          "[HandleNetTypeDidChange] current room state is logouted, do nothing");
+            TV_LOG(ESYSLOG_NOTICE,
+                   "[HandleNetTypeDidChange] current room state is logouted, do nothing");
             return;
         }
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[HandleNetTypeDidChange] start g_room_network_timmerid timer");
+        TV_LOG(ESYSLOG_NOTICE, "[HandleNetTypeDidChange] start g_room_network_timmerid timer");
         SetTimer(m_roomInfo.session.heartBeatTimeoutMs, kNetworkLostTimer, true);
         m_state = State::LoggedOut;
         m_loginStep = LoginStep::None;
@@ -176,22 +169,21 @@ void VumoRoomShow::HandleNetTypeDidChange(int type) {
     KillTimer(kNetworkLostTimer);
     StopRoomHeartBeat();
     if (roomID.empty()) return;
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[HandleNetTypeDidChange] login room");
+    TV_LOG(ESYSLOG_NOTICE, "[HandleNetTypeDidChange] login room");
     SendLogin();
     m_callbackCenter->OnConnectState(kConnectReconnecting, 0, roomID.c_str());
 }
 
 void VumoRoomShow::OnNetworkLostTimer() {
     if (m_state == State::LoggedIn) return;
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[OnTimer] network timeout, no logined, callback Disconnected");
+    TV_LOG(ESYSLOG_NOTICE, "[OnTimer] network timeout, no logined, callback Disconnected");
     const std::string roomID = m_roomInfo.session.roomID;
     m_callbackCenter->OnConnectState(kConnectDisconnected, 0, roomID.c_str());
     EndSession();
 }
 
 void VumoRoomShow::OnPushReconnecting() {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[OnPushDisconnect] TCP retry connecting");
+    TV_LOG(ESYSLOG_NOTICE, "[OnPushDisconnect] TCP retry connecting");
     if (m_state != State::LoggedIn) return;
     m_state = State::LoggingIn;
     StopRoomHeartBeat();
@@ -200,7 +192,7 @@ void VumoRoomShow::OnPushReconnecting() {
 }
 
 void VumoRoomShow::OnPushReloginSuccess() {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[OnPushReloginSuccess] TCP Relogin");
+    TV_LOG(ESYSLOG_NOTICE, "[OnPushReloginSuccess] TCP Relogin");
     // A login that joined the reconnection ends here; one whose answer is still to come asks for a
     // push login of its own.
     if (m_loginStep == LoginStep::Push) return OnPushLogin(true);
@@ -214,7 +206,7 @@ void VumoRoomShow::OnPushReloginSuccess() {
 }
 
 void VumoRoomShow::OnPushDisconnect() {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[OnPushDisconnect] TCP connect error");
+    TV_LOG(ESYSLOG_NOTICE, "[OnPushDisconnect] TCP connect error");
     if (m_roomInfo.session.roomID.empty()) return;
     if (m_loginStep == LoginStep::Push) return OnPushLogin(false);
     const std::string roomID = m_roomInfo.session.roomID;
@@ -244,19 +236,15 @@ bool VumoRoomShow::OnRecvKickoutMsg(const std::string& userID, uint64_t sessionI
     if (!CheckSafeCallback("")) return false;
     const auto id = static_cast<unsigned long long>(sessionID);
     if (userID.empty() || userID != m_setting.GetUserID()) {
-        if (!userID.empty())
-            vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[OnRecvKickoutMsg] userId %s",
-                          userID.c_str());
+        if (!userID.empty()) TV_LOG(ESYSLOG_NOTICE, "[OnRecvKickoutMsg] userId %s", userID.c_str());
         return false;
     }
     if (sessionID != 0 && sessionID != m_roomInfo.session.sessionID) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[OnRecvKickoutMsg] sessionId %llu, room Session %llu", id,
-                      static_cast<unsigned long long>(m_roomInfo.session.sessionID));
+        TV_LOG(ESYSLOG_NOTICE, "[OnRecvKickoutMsg] sessionId %llu, room Session %llu", id,
+               static_cast<unsigned long long>(m_roomInfo.session.sessionID));
         return false;
     }
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[OnRecvKickoutMsg] userId %s, sessionId %llu",
-                  userID.c_str(), id);
+    TV_LOG(ESYSLOG_NOTICE, "[OnRecvKickoutMsg] userId %s, sessionId %llu", userID.c_str(), id);
     const std::string roomID = m_roomInfo.session.roomID;
     ReportTask("Kickout", userID,
                {{"RoomId", roomID}, {"id_name", userID}, {"kickout_reason", reason}});

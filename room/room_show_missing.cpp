@@ -5,8 +5,10 @@
 namespace VUMO::ROOM {
 namespace {
 
+constexpr char kTag[] = "RoomShow";
+
 bool Missing(const char* operation) {
-    vumolog_print(1, ESYSLOG_ERROR, "RoomShow", __LINE__, "[%s] is not available", operation);
+    TV_LOG(ESYSLOG_ERROR, "[%s] is not available", operation);
     return false;
 }
 

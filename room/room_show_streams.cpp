@@ -35,19 +35,19 @@ bool IsNewer(const StreamInfo& pushed, const StreamInfo& known) {
 }
 
 void LogStream(const char* what, const StreamInfo& stream) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "%s stream: %s, user: %s", what,
-                  stream.streamID.c_str(), stream.userID.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "%s stream: %s, user: %s", what, stream.streamID.c_str(),
+           stream.userID.c_str());
 }
 
 }  // namespace
 
 bool VumoRoomShow::GetCurrentStreamList() {
     if (m_state != State::LoggedIn) {
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "[GetCurrentStreamList] is not login");
+        TV_LOG(ESYSLOG_ERROR, "[GetCurrentStreamList] is not login");
         m_callbackCenter->OnGetCurrentStreamList(kRoomNotLoggedIn, nullptr, 0u, nullptr);
         return false;
     }
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomShow::GetCurrentStreamList]");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::GetCurrentStreamList]");
     const std::string roomID = m_roomInfo.session.roomID;
     const auto streams = MakeStreamInfoArray(m_streamList);
     m_callbackCenter->OnGetCurrentStreamList(0, streams.data(), streams.size(), roomID.c_str());
@@ -56,11 +56,11 @@ bool VumoRoomShow::GetCurrentStreamList() {
 
 void VumoRoomShow::GetServerStreamList() {
     if (m_state != State::LoggedIn || m_isQueryingStreamList) {
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "[GetServerStreamList] is %s",
-                      m_isQueryingStreamList ? "querying" : "not login");
+        TV_LOG(ESYSLOG_ERROR, "[GetServerStreamList] is %s",
+               m_isQueryingStreamList ? "querying" : "not login");
         return;
     }
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[VumoRoomShow::GetServerStreamList]");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::GetServerStreamList]");
     m_streamSeqBeforeQuery = m_streamSeq;
     m_isQueryingStreamList = m_roomClient->GetCurrentStreamList();
 }
@@ -69,13 +69,11 @@ void VumoRoomShow::OnGetCurrentStreamList(int code, StreamListRsp& rsp) {
     m_isQueryingStreamList = false;
     if (!CheckSafeCallback(rsp.roomID, code)) return;
     if (code != 0) {
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "[OnGetCurrentStreamList] errorCode %d",
-                      code);
+        TV_LOG(ESYSLOG_ERROR, "[OnGetCurrentStreamList] errorCode %d", code);
         return;
     }
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[OnGetCurrentStreamList] vecStreamList %zu, seq %d, m_streamSeq %d",
-                  rsp.streams.size(), rsp.streamSeq, m_streamSeq);
+    TV_LOG(ESYSLOG_NOTICE, "[OnGetCurrentStreamList] vecStreamList %zu, seq %d, m_streamSeq %d",
+           rsp.streams.size(), rsp.streamSeq, m_streamSeq);
     // A push overtook the list, which would take back what that one told.
     if (rsp.streamSeq < m_streamSeq && m_streamSeq != m_streamSeqBeforeQuery)
         return GetServerStreamList();
@@ -101,9 +99,9 @@ void VumoRoomShow::StreamUpdateCallback(std::vector<StreamInfo>& streams) {
         }
     }
     m_streamList = std::move(streams);
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[StreamUpdateCallback] addStreams %zu, deletedStreams %zu, updateStreamd %zu",
-                  added.size(), deleted.size(), updated.size());
+    TV_LOG(ESYSLOG_NOTICE,
+           "[StreamUpdateCallback] addStreams %zu, deletedStreams %zu, updateStreamd %zu",
+           added.size(), deleted.size(), updated.size());
 
     const std::string roomID = m_roomInfo.session.roomID;
     const auto report = [&](VumoStreamUpdateType type, const std::vector<StreamInfo>& changed) {
@@ -121,13 +119,11 @@ void VumoRoomShow::StreamUpdateCallback(std::vector<StreamInfo>& streams) {
 bool VumoRoomShow::AcceptStreamPush(const char* name, const std::vector<StreamInfo>& streams,
                                     const std::string& roomID, int streamSeq) {
     if (!CheckSafeCallback(roomID)) return false;
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[%s] current %d, server %d, streamInfoSize %zu", name, m_streamSeq, streamSeq,
-                  streams.size());
+    TV_LOG(ESYSLOG_NOTICE, "[%s] current %d, server %d, streamInfoSize %zu", name, m_streamSeq,
+           streamSeq, streams.size());
     if (int64_t{m_streamSeq} + static_cast<int64_t>(streams.size()) != streamSeq) {
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
-                      "[%s] seq is not same, current is %d, server is %d", name, m_streamSeq,
-                      streamSeq);
+        TV_LOG(ESYSLOG_ERROR, "[%s] seq is not same, current is %d, server is %d", name,
+               m_streamSeq, streamSeq);
         GetServerStreamList();
         return false;
     }
@@ -156,8 +152,8 @@ void VumoRoomShow::OnRecvStreamAddedMsg(const std::vector<StreamInfo>& streams,
         }
         added.push_back(pushed);
     }
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[OnRecvStreamAddedMsg] roomID %s, AddedSize %zu", roomID.c_str(), added.size());
+    TV_LOG(ESYSLOG_NOTICE, "[OnRecvStreamAddedMsg] roomID %s, AddedSize %zu", roomID.c_str(),
+           added.size());
     if (added.empty()) return;
     const auto array = MakeStreamInfoArray(added);
     m_callbackCenter->OnRecvStreamUpdated(kStreamAdded, array.data(), array.size(), roomID.c_str());
@@ -176,9 +172,8 @@ void VumoRoomShow::OnRecvStreamDeletedMsg(const std::vector<StreamInfo>& streams
     }
     std::erase_if(m_streamList,
                   [&](const StreamInfo& stream) { return deleted.contains(stream.streamID); });
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[OnRecvStreamDeletedMsg] roomID %s, deletedSize %zu", roomID.c_str(),
-                  deleted.size());
+    TV_LOG(ESYSLOG_NOTICE, "[OnRecvStreamDeletedMsg] roomID %s, deletedSize %zu", roomID.c_str(),
+           deleted.size());
     if (deleted.empty()) return;
     const auto array = MakeStreamInfoArray(streams);
     m_callbackCenter->OnRecvStreamUpdated(kStreamDeleted, array.data(), array.size(),
@@ -198,9 +193,8 @@ void VumoRoomShow::OnRecvStreamUpdateMsg(const std::vector<StreamInfo>& streams,
         known->version = pushed.version;
         changed = true;
     }
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[OnRecvStreamUpdateMsg] roomID %s, info size %zu", roomID.c_str(),
-                  streams.size());
+    TV_LOG(ESYSLOG_NOTICE, "[OnRecvStreamUpdateMsg] roomID %s, info size %zu", roomID.c_str(),
+           streams.size());
     if (!changed) return;
     const auto array = MakeStreamInfoArray(streams);
     m_callbackCenter->OnRecvStreamInfoUpdated(array.data(), array.size(), roomID.c_str());

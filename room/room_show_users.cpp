@@ -14,11 +14,11 @@ static constexpr char kTag[] = "RoomShow";
 void VumoRoomShow::GetServerUserList() {
     m_userListWanted = true;
     if (m_state != State::LoggedIn || m_isQueryingUserList) {
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "[GetServerStreamList] is %s",
-                      m_isQueryingUserList ? "querying" : "not login");
+        TV_LOG(ESYSLOG_ERROR, "[GetServerStreamList] is %s",
+               m_isQueryingUserList ? "querying" : "not login");
         return;
     }
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[GetServerStreamList]");
+    TV_LOG(ESYSLOG_NOTICE, "[GetServerStreamList]");
     m_fetchedUsers.clear();
     m_pendingUserUpdates.clear();
     m_userSeqBeforeQuery = m_userSeq;
@@ -29,11 +29,11 @@ void VumoRoomShow::GetServerUserList() {
 void VumoRoomShow::GetServerLatestUserList() {
     m_userListWanted = true;
     if (m_state != State::LoggedIn || m_isQueryingUserList) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[GetServerLatestUserList] is %s",
-                      m_isQueryingUserList ? "querying" : "not login");
+        TV_LOG(ESYSLOG_NOTICE, "[GetServerLatestUserList] is %s",
+               m_isQueryingUserList ? "querying" : "not login");
         return;
     }
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[GetServerLatestUserList]");
+    TV_LOG(ESYSLOG_NOTICE, "[GetServerLatestUserList]");
     m_fetchedUsers.clear();
     m_userSeqBeforeQuery = m_userSeq;
     m_userListAscending = m_roomInfo.userStateFlag;
@@ -41,7 +41,7 @@ void VumoRoomShow::GetServerLatestUserList() {
 }
 
 void VumoRoomShow::GetServerUserListWithPage(uint32_t index) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "GetServerUserListWithPage] page %u", index);
+    TV_LOG(ESYSLOG_NOTICE, "GetServerUserListWithPage] page %u", index);
     m_isQueryingUserList = m_roomClient->GetCurrentUserList(index, m_userListAscending);
 }
 
@@ -57,20 +57,18 @@ void VumoRoomShow::AbandonUserList() {
 void VumoRoomShow::OnGetCurrentUserList(int code, uint32_t index, const UserListRsp& rsp) {
     if (!CheckSafeCallback(rsp.roomID, code)) return AbandonUserList();
     if (code != 0) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[OnGetCurrentUserList] errorCode %d",
-                      code);
+        TV_LOG(ESYSLOG_NOTICE, "[OnGetCurrentUserList] errorCode %d", code);
         return AbandonUserList();
     }
     if (!m_isQueryingUserList) return;  // a page of a fetch that was given up
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[OnGetCurrentUserList] vecUserList %zu, before %u current %u, server %u "
-                  "userSeq %u",
-                  rsp.users.size(), index, rsp.lastIndex, rsp.serverIndex, rsp.userSeq);
+    TV_LOG(ESYSLOG_NOTICE,
+           "[OnGetCurrentUserList] vecUserList %zu, before %u current %u, server %u "
+           "userSeq %u",
+           rsp.users.size(), index, rsp.lastIndex, rsp.serverIndex, rsp.userSeq);
     const std::string self = m_setting.GetUserID();
     for (const RoomUser& user : rsp.users) {
         if (user.userID == self) {
-            vumolog_print(1, ESYSLOG_WARNING, kTag, __LINE__,
-                          "[OnGetCurrentUserList] is self userId");
+            TV_LOG(ESYSLOG_WARNING, "[OnGetCurrentUserList] is self userId");
         } else {
             m_fetchedUsers.push_back(user);
         }
@@ -80,8 +78,7 @@ void VumoRoomShow::OnGetCurrentUserList(int code, uint32_t index, const UserList
         if (m_fetchedUsers.empty()) return;
         const auto users = std::exchange(m_fetchedUsers, {});
         UpdateAnchorInfo(users);
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[OnGetCurrentUserList] increase, user number: %zu", users.size());
+        TV_LOG(ESYSLOG_NOTICE, "[OnGetCurrentUserList] increase, user number: %zu", users.size());
         return ReportUsers(users, kUserListIncrement);
     }
 
@@ -89,45 +86,39 @@ void VumoRoomShow::OnGetCurrentUserList(int code, uint32_t index, const UserList
     if (rsp.serverIndex != rsp.lastIndex) {
         // Pages that don't advance would go on for ever.
         if (rsp.lastIndex < index || m_fetchedUsers.size() > kMaxUsers) {
-            vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
-                          "[OnGetCurrentUserList] no end in sight: asked %u, got %u of %u", index,
-                          rsp.lastIndex, rsp.serverIndex);
+            TV_LOG(ESYSLOG_ERROR, "[OnGetCurrentUserList] no end in sight: asked %u, got %u of %u",
+                   index, rsp.lastIndex, rsp.serverIndex);
             return AbandonUserList();
         }
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[OnGetCurrentUserList] fetch next page %u", rsp.lastIndex + 1);
+        TV_LOG(ESYSLOG_NOTICE, "[OnGetCurrentUserList] fetch next page %u", rsp.lastIndex + 1);
         return GetServerUserListWithPage(rsp.lastIndex + 1);
     }
     m_isQueryingUserList = false;
     MergePendingUserUpdates();
     const auto users = std::exchange(m_fetchedUsers, {});
     UpdateAnchorInfo(users);
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[OnGetCurrentUserList] total, user number: %zu", users.size());
+    TV_LOG(ESYSLOG_NOTICE, "[OnGetCurrentUserList] total, user number: %zu", users.size());
     ReportUsers(users, kUserListFull);
 }
 
 void VumoRoomShow::OnRecvUserInfoUpdateMsg(const std::vector<RoomUser>& users,
                                            const std::string& roomID, int userSeq) {
     if (!CheckSafeCallback(roomID)) return;
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[OnRecvUserInfoUpdateMsg] userInfo %zu, userSeq %d, m_userSeq %d", users.size(),
-                  userSeq, m_userSeq);
+    TV_LOG(ESYSLOG_NOTICE, "[OnRecvUserInfoUpdateMsg] userInfo %zu, userSeq %d, m_userSeq %d",
+           users.size(), userSeq, m_userSeq);
     if (!m_roomInfo.userStateFlag) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[OnRecvUserInfoUpdateMsg] don't need user update");
+        TV_LOG(ESYSLOG_NOTICE, "[OnRecvUserInfoUpdateMsg] don't need user update");
         return UpdateAnchorInfo(users);
     }
     if (int64_t{m_userSeq} + static_cast<int64_t>(users.size()) != userSeq) {
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
-                      "[OnRecvUserInfoUpdateMsg] seq is not same, current is %d, server is %d",
-                      m_userSeq, userSeq);
+        TV_LOG(ESYSLOG_ERROR,
+               "[OnRecvUserInfoUpdateMsg] seq is not same, current is %d, server is %d", m_userSeq,
+               userSeq);
         return GetServerUserList();
     }
     m_userSeq = userSeq;
     if (m_isQueryingUserList) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[OnRecvUserInfoUpdateMsg] get push while querying");
+        TV_LOG(ESYSLOG_NOTICE, "[OnRecvUserInfoUpdateMsg] get push while querying");
         m_pendingUserUpdates.insert(m_pendingUserUpdates.end(), users.begin(), users.end());
         return;
     }
@@ -166,8 +157,8 @@ void VumoRoomShow::UpdateAnchorInfo(const std::vector<RoomUser>& users) {
         if (user.role == kRoleAudience || user.updateFlag == kUserDeleted ||
             user.userID == session.anchorUserID)
             continue;
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[VumoRoomShow::UpdateAnchorInfo] anchor updateed %s", user.userID.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::UpdateAnchorInfo] anchor updateed %s",
+               user.userID.c_str());
         session.anchorUserID = user.userID;
         session.anchorUserName = user.userName;
     }

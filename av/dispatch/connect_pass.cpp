@@ -3,9 +3,9 @@
 #include "base/log.h"
 #include "base/time_util.h"
 
-#define PING_LOG(level, ...) vumolog_print(1, level, "Pinger", __LINE__, __VA_ARGS__)
-
 namespace VUMO::AV {
+
+static constexpr char kTag[] = "Pinger";
 
 void ConnectPass::Run(std::vector<Server> servers, Done done) {
     m_done = std::move(done);
@@ -13,11 +13,11 @@ void ConnectPass::Run(std::vector<Server> servers, Done done) {
         const uint64_t now = GetCurrentTimeMs();
         std::unique_ptr<CVUMOITCPCnnSocket> socket(vumonet_create_tcp_cnn_socket());
         socket->SetSink(this);
-        PING_LOG(ESYSLOG_NOTICE, "Pinger::PingServers, begin time = %llu",
-                 static_cast<unsigned long long>(now));
+        TV_LOG(ESYSLOG_NOTICE, "Pinger::PingServers, begin time = %llu",
+               static_cast<unsigned long long>(now));
         if (!socket->Connect(server.result.ip.c_str(), server.result.port, kTimeoutMs)) {
-            PING_LOG(ESYSLOG_ERROR, "Pinger::PingServers connet failed, host = %s, ip = %s",
-                     server.host.c_str(), server.result.ip.c_str());
+            TV_LOG(ESYSLOG_ERROR, "Pinger::PingServers connet failed, host = %s, ip = %s",
+                   server.host.c_str(), server.result.ip.c_str());
             m_finished.push_back(std::move(server));
             continue;
         }
@@ -32,16 +32,16 @@ void ConnectPass::OnConnected(bool ok, CVUMOITCPCnnSocket* socket, bool) {
     const auto self = shared_from_this();  // the report may end this pass
     const auto found = m_pending.find(socket);
     if (found == m_pending.end()) {
-        PING_LOG(ESYSLOG_ERROR, "Pinger::OnConnected, socket removed");
+        TV_LOG(ESYSLOG_ERROR, "Pinger::OnConnected, socket removed");
         return;
     }
     Server server = std::move(found->second.server);
     m_pending.erase(found);
     if (ok) {
         server.result.endMs = GetCurrentTimeMs();
-        PING_LOG(ESYSLOG_NOTICE, "Pinger::OnConnected %s %s, time = %llu", server.host.c_str(),
-                 server.result.ip.c_str(),
-                 static_cast<unsigned long long>(server.result.ConsumedMs()));
+        TV_LOG(ESYSLOG_NOTICE, "Pinger::OnConnected %s %s, time = %llu", server.host.c_str(),
+               server.result.ip.c_str(),
+               static_cast<unsigned long long>(server.result.ConsumedMs()));
     }
     m_finished.push_back(std::move(server));
     ReportWhenComplete();

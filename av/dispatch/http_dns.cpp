@@ -6,9 +6,9 @@
 #include "base/json.h"
 #include "base/log.h"
 
-#define HD_LOG(level, ...) vumolog_print(1, level, "DNSCache", __LINE__, __VA_ARGS__)
-
 namespace VUMO::AV {
+
+static constexpr char kTag[] = "DNSCache";
 
 std::string UrlEncode(std::string_view text) {
     static const char digits[] = "0123456789ABCDEF";
@@ -40,7 +40,7 @@ void HttpDns::SetupQueryInfo(const std::vector<HttpDnsService>& services) {
     m_services.clear();
     for (const HttpDnsService& service : services) {
         if (service.domain.empty() || service.queryUrlTemplate.empty()) continue;
-        HD_LOG(ESYSLOG_NOTICE,
+        TV_LOG(ESYSLOG_NOTICE,
                "[HttpDns::SetupQueryInfo] added http dns info, rsp type: %s, domain: %s, query url "
                "tpl: %s",
                service.rspType.c_str(), service.domain.c_str(), service.queryUrlTemplate.c_str());
@@ -69,14 +69,14 @@ bool HttpDns::ParseAnswer(const std::string& rspType, const std::string& body,
 }
 
 bool HttpDns::LaunchHttpDnsQuery(const HttpDnsQueryInfo& info, HttpDnsCallback callback) {
-    HD_LOG(ESYSLOG_NOTICE, "[HttpDns::LaunchHttpDnsQuery] domain: %s, url: %s", info.domain.c_str(),
+    TV_LOG(ESYSLOG_NOTICE, "[HttpDns::LaunchHttpDnsQuery] domain: %s, url: %s", info.domain.c_str(),
            LogUrl(info.streamUrl).c_str());
     const auto service = m_services.find(info.domain);
     if (service == m_services.end()) return false;
     const std::string url = MakeQueryUrl(service->second.queryUrlTemplate, info.streamUrl);
     BASE::CVumoHttpCenter* http = BASE::GetHttpCenter();
     if (url.empty() || !http) return false;
-    HD_LOG(ESYSLOG_NOTICE, "[HttpDns::LaunchHttpDnsQuery] query url: %s", LogUrl(url).c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[HttpDns::LaunchHttpDnsQuery] query url: %s", LogUrl(url).c_str());
 
     const auto build = [url](int, const BASE::HttpClientPtr& client) {
         return HttpGetSingleUrl(client, url) == kHttpSetupOk;
@@ -89,7 +89,7 @@ bool HttpDns::LaunchHttpDnsQuery(const HttpDnsQueryInfo& info, HttpDnsCallback c
             if (body && !body->empty()) {
                 ok = ParseAnswer(rspType, *body, ips);
             } else {
-                HD_LOG(ESYSLOG_ERROR, "[HttpDns::LaunchHttpDnsQuery] NO RSP CONTENT");
+                TV_LOG(ESYSLOG_ERROR, "[HttpDns::LaunchHttpDnsQuery] NO RSP CONTENT");
             }
         }
         if (callback) callback(ok, ips);

@@ -9,6 +9,8 @@
 
 namespace {
 
+constexpr char kTag[] = "VumoDNS";
+
 HostAddresses AddressesOf(const std::string& url, bool* isFromCache) {
     return VUMO::AV::GetVumoDNS().GetIpOfDomain(GetBaseUrl(url).str(), isFromCache);
 }
@@ -25,8 +27,7 @@ bool PrepareFirst(const char* name, std::vector<std::string> urls, Prepare prepa
         const int result = prepare(url);
         if (result != kHttpSetupNoAddress) return result == kHttpSetupOk;
     }
-    vumolog_print(1, ESYSLOG_ERROR, "VumoDNS", __LINE__, "[%s] FAILED, url count: %u", name,
-                  unsigned(urls.size()));
+    TV_LOG(ESYSLOG_ERROR, "[%s] FAILED, url count: %u", name, unsigned(urls.size()));
     return false;
 }
 

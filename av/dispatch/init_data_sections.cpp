@@ -19,6 +19,8 @@ namespace VUMO::AV {
 
 namespace {
 
+constexpr char kTag[] = "VumoDNS";
+
 constexpr std::pair<const char*, ProtocolType> kProtocols[] = {
     {"udp", kProtocolUdp}, {"rtmp", kProtocolRtmp},     {"flv", kProtocolFlv},
     {"hls", kProtocolHls}, {"webrtc", kProtocolWebrtc},
@@ -63,7 +65,7 @@ std::vector<ServerInfo> ReadServers(const CVumoJson& array, CVumoDNS& dns) {
         if (server.resolveType == kResolveLocalDns) dns.PreResolve(HostOf(server.url));
         servers.push_back(std::move(server));
     }
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateSvrMetaInfo] svrList:%d", int(servers.size()));
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateSvrMetaInfo] svrList:%d", int(servers.size()));
     return servers;
 }
 
@@ -138,35 +140,35 @@ bool CVumoDNS::DoUpdateDomainName(const CVumoJson& init) {
     Setting& setting = GetSetting();
     const std::string flexible = init["flexible_domain"].GetStdString();
     if (!flexible.empty() && flexible != setting.GetFlexibleDomain()) {
-        DNS_LOG(ESYSLOG_NOTICE,
-                "[CVumoDNS::DoUpdateDomainName] flexible domain not match, server config: %s, "
-                "setting: %s",
-                flexible.c_str(), setting.GetFlexibleDomain().c_str());
+        TV_LOG(ESYSLOG_NOTICE,
+               "[CVumoDNS::DoUpdateDomainName] flexible domain not match, server config: %s, "
+               "setting: %s",
+               flexible.c_str(), setting.GetFlexibleDomain().c_str());
         return false;
     }
 
     const std::vector<std::string> domains = ReadTexts(init["domain"]);
     if (domains.empty())
-        DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateDomainName] no domain, use the default one");
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateDomainName] no domain, use the default one");
     std::string main = domains.empty() ? GetServiceValues().mainDomain : domains[0];
     const std::string backup = domains.size() > 1 ? domains[1] : "";
 
     if (init.HasMember("test_id")) {
         const std::string region = init["test_id"].GetStdString();
-        DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateDomainName] test_id: %s", region.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateDomainName] test_id: %s", region.c_str());
         if (!setting.GetTestDomainOfRegion(region, main)) {
-            DNS_LOG(ESYSLOG_NOTICE,
-                    "[CVumoDNS::DoUpdateDomainName] not support test_id, sdk version too low");
+            TV_LOG(ESYSLOG_NOTICE,
+                   "[CVumoDNS::DoUpdateDomainName] not support test_id, sdk version too low");
             return false;
         }
     }
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateDomainName] domain count: %u, main: %s, backup: %s",
-            unsigned(domains.size()), main.c_str(), backup.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateDomainName] domain count: %u, main: %s, backup: %s",
+           unsigned(domains.size()), main.c_str(), backup.c_str());
 
     bool useHttps = true;
     if (init.HasMember("default_http")) {
         useHttps = init["default_http"].GetUInt() != 1;
-        DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateDomainName] use https %d", useHttps);
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateDomainName] use https %d", useHttps);
     }
     setting.SetMainDomain(main, backup, useHttps);
     GetCallbackCenter().OnDomainNameUpdated(main, backup, useHttps);
@@ -174,14 +176,14 @@ bool CVumoDNS::DoUpdateDomainName(const CVumoJson& init) {
 }
 
 void CVumoDNS::DoUpadteCapabilities(const CVumoJson& init) {
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpadteCapabilities]");
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpadteCapabilities]");
     const CVumoJson section = init["capabilities"];
     if (!section.IsValid()) return;
     const int allow = section["allow_playing_specific_url"].GetInt();
     GetSetting().allowPlayingSpecificUrl.Set(allow != 0);
-    DNS_LOG(ESYSLOG_NOTICE,
-            "[CVumoDNS::DoUpadteCapabilities] allow playing specific url: %d (0 - not allow)",
-            allow);
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CVumoDNS::DoUpadteCapabilities] allow playing specific url: %d (0 - not allow)",
+           allow);
 }
 
 void CVumoDNS::DoUpdateTimeoutConfig(const CVumoJson& init) {
@@ -189,7 +191,7 @@ void CVumoDNS::DoUpdateTimeoutConfig(const CVumoJson& init) {
 }
 
 void CVumoDNS::DoUpdateStreamMetaInfo(const CVumoJson& init) {
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateStreamMetaInfo]");
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateStreamMetaInfo]");
     if (!init.HasMember("pull_type")) return;
     const auto strategy = [&](const char* name) {
         return init[name].GetUInt() == kStrategyTemplate ? kStrategyTemplate : kStrategyLogin;
@@ -200,7 +202,7 @@ void CVumoDNS::DoUpdateStreamMetaInfo(const CVumoJson& init) {
 }
 
 void CVumoDNS::DoUpdateHttpDNSInfo(const CVumoJson& init) {
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateHttpDNSInfo]");
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateHttpDNSInfo]");
     if (!init.HasMember("cdn_http_dns_info")) return;
     const CVumoJson array = init["cdn_http_dns_info"];
     std::vector<HttpDnsService> services;
@@ -213,18 +215,18 @@ void CVumoDNS::DoUpdateHttpDNSInfo(const CVumoJson& init) {
 void CVumoDNS::DoUpdateSpeedTestInfo(const CVumoJson& init) {
     if (init.HasMember("speed_ips")) {
         m_speedIps = ReadTexts(init["speed_ips"]);
-        DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateSpeedTestInfo], ip count: %u",
-                unsigned(m_speedIps.size()));
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateSpeedTestInfo], ip count: %u",
+               unsigned(m_speedIps.size()));
     }
     if (init.HasMember("speed_domains")) {
         m_speedDomains = ReadTexts(init["speed_domains"]);
         for (const std::string& domain : m_speedDomains) PreResolve(domain);
-        DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateSpeedTestInfo], domain count: %u",
-                unsigned(m_speedDomains.size()));
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateSpeedTestInfo], domain count: %u",
+               unsigned(m_speedDomains.size()));
     }
     if (init.HasMember("speed_port")) {
         m_speedPort = uint16_t(init["speed_port"].GetUInt());
-        DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateSpeedTestInfo], port: %u", m_speedPort);
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateSpeedTestInfo], port: %u", m_speedPort);
     }
 }
 
@@ -251,7 +253,7 @@ void CVumoDNS::DoUpdateNetworkDetectConfig(const CVumoJson& init) {
 
 void CVumoDNS::DoUpdateStreamQualityParams(const CVumoJson& init) {
     if (!init.HasMember("quality_params")) return;
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateStreamQualityParams]");
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateStreamQualityParams]");
     const auto number = [](const CVumoJson& section, const char* name) {
         return section[name].GetDouble();
     };
@@ -288,9 +290,9 @@ void CVumoDNS::DoUpdateLianMaiConfig(const CVumoJson& init) {
         SetIfPresent(section, "pull_dispatch", setting.playDispatchMode);
         setting.publishAuthentication.Set(section["open_auth"].GetInt() == 1);
     }
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateLianMaiConfig] use rtp: %s, use publish auth: %s",
-            BoolToString(setting.ownTransport.Get()),
-            BoolToString(setting.publishAuthentication.Get()));
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateLianMaiConfig] use rtp: %s, use publish auth: %s",
+           BoolToString(setting.ownTransport.Get()),
+           BoolToString(setting.publishAuthentication.Get()));
 }
 
 void CVumoDNS::DoUpdateReqestControlConfig(const CVumoJson& init) {
@@ -299,15 +301,15 @@ void CVumoDNS::DoUpdateReqestControlConfig(const CVumoJson& init) {
     const double threshold = init["request_control"].GetDouble();
     const bool isInRange = threshold >= 0 && threshold < 1e9;
     if (isInRange) GetSetting().requestFrequencyThreshold.Set(uint32_t(threshold));
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateReqestControlConfig] %f", threshold);
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateReqestControlConfig] %f", threshold);
 }
 
 void CVumoDNS::DoUpdateReportConfig(const CVumoJson& init) {
     if (!init.HasMember("live_break_sampling_duration")) return;
     auto& duration = GetSetting().liveBreakSamplingDuration;
     SetIfPresent(init, "live_break_sampling_duration", duration);
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateReportConfig], LiveBreakSamplingDuration: %d",
-            int(duration.Get()));
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateReportConfig], LiveBreakSamplingDuration: %d",
+           int(duration.Get()));
 }
 
 void CVumoDNS::DoUpdateLiveDenyConfig(const CVumoJson& init) {
@@ -317,12 +319,11 @@ void CVumoDNS::DoUpdateLiveDenyConfig(const CVumoJson& init) {
     SetIfPresent(section["publish"], "success_duration", setting.publishSuccessDuration);
     SetIfPresent(section["play"], "deny_max_retries", setting.playDenyMaxRetries);
     SetIfPresent(section["play"], "success_duration", setting.playSuccessDuration);
-    DNS_LOG(
-        ESYSLOG_NOTICE,
-        "[CVumoDNS::DoUpdateLiveDenyConfig], publishDenyMaxRetries: %d, publishSuccessDuration: "
-        "%d, playDenyMaxRetries: %d, playSuccessDuration: %d",
-        int(setting.publishDenyMaxRetries.Get()), int(setting.publishSuccessDuration.Get()),
-        int(setting.playDenyMaxRetries.Get()), int(setting.playSuccessDuration.Get()));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CVumoDNS::DoUpdateLiveDenyConfig], publishDenyMaxRetries: %d, publishSuccessDuration: "
+           "%d, playDenyMaxRetries: %d, playSuccessDuration: %d",
+           int(setting.publishDenyMaxRetries.Get()), int(setting.publishSuccessDuration.Get()),
+           int(setting.playDenyMaxRetries.Get()), int(setting.playSuccessDuration.Get()));
 }
 
 void CVumoDNS::DoUpdateSpeedLogParams(const CVumoJson& init) {

@@ -4,9 +4,9 @@
 
 #include "base/log.h"
 
-#define CACHE_LOG(level, ...) vumolog_print(1, level, "DNSCache", __LINE__, __VA_ARGS__)
-
 namespace VUMO::AV {
+
+static constexpr char kTag[] = "DNSCache";
 
 size_t IpLines::ReachableCount() const {
     return size_t(std::count_if(m_lines.begin(), m_lines.end(),
@@ -22,8 +22,8 @@ void IpLines::Update(const HostAddresses& answer) {
             return line.failCount > 0 && line.ip == address.text;
         });
         if (known != former.end()) {
-            CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::UpdateLines] copy unreachable ip: %s",
-                      known->ip.c_str());
+            TV_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::UpdateLines] copy unreachable ip: %s",
+                   known->ip.c_str());
             m_lines.push_back(*known);
         } else {
             m_lines.push_back({.ip = address.text, .family = address.family});
@@ -37,17 +37,17 @@ bool IpLines::Change(const std::string& ip, const std::function<bool(IpLine&)>& 
                                    [&](const IpLine& known) { return known.ip == ip; });
     if (line == m_lines.end()) return false;
     if (!change(*line)) {
-        CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::UpdateIp] not need update %s lines", m_name);
+        TV_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::UpdateIp] not need update %s lines", m_name);
         return true;
     }
     Sort();
-    CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::UpdateIp] update %s lines ip", m_name);
+    TV_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::UpdateIp] update %s lines ip", m_name);
     Dump();
     return true;
 }
 
 void IpLines::Clear() {
-    CACHE_LOG(ESYSLOG_NOTICE, "[IpLines::Clear]");
+    TV_LOG(ESYSLOG_NOTICE, "[IpLines::Clear]");
     m_lines.clear();
 }
 
@@ -57,11 +57,10 @@ void IpLines::Sort() {
 }
 
 void IpLines::Dump() const {
-    CACHE_LOG(ESYSLOG_NOTICE,
-              "[IpLines::Dump] %s lines count:%lu, reachable count:%lu, unreachable count:%lu",
-              m_name, static_cast<unsigned long>(m_lines.size()),
-              static_cast<unsigned long>(ReachableCount()),
-              static_cast<unsigned long>(UnreachableCount()));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[IpLines::Dump] %s lines count:%lu, reachable count:%lu, unreachable count:%lu", m_name,
+           static_cast<unsigned long>(m_lines.size()), static_cast<unsigned long>(ReachableCount()),
+           static_cast<unsigned long>(UnreachableCount()));
 }
 
 HostAddresses DnsCacheItem::Answer() const {
@@ -72,15 +71,14 @@ HostAddresses DnsCacheItem::Answer() const {
             if (std::any_of(answer.begin(), answer.end(), [&](const ResolvedAddress& address) {
                     return address.text == line.ip;
                 })) {
-                CACHE_LOG(ESYSLOG_NOTICE,
-                          "[LocalDNSCache::DNSResolve], ignore %s line:%s, exist same line",
-                          lines->Name(), line.ip.c_str());
+                TV_LOG(ESYSLOG_NOTICE,
+                       "[LocalDNSCache::DNSResolve], ignore %s line:%s, exist same line",
+                       lines->Name(), line.ip.c_str());
                 continue;
             }
             if (line.failCount > 0 && hasReachable) {
-                CACHE_LOG(ESYSLOG_ERROR,
-                          "[LocalDNSCache::DNSResolve], ignore %s line:%s, fail cnt:%d",
-                          lines->Name(), line.ip.c_str(), int(line.failCount));
+                TV_LOG(ESYSLOG_ERROR, "[LocalDNSCache::DNSResolve], ignore %s line:%s, fail cnt:%d",
+                       lines->Name(), line.ip.c_str(), int(line.failCount));
                 continue;
             }
             answer.push_back({line.ip, line.family});
@@ -90,8 +88,8 @@ HostAddresses DnsCacheItem::Answer() const {
 }
 
 void DnsCacheItem::Dump(const std::string& header, const std::string& domain) const {
-    CACHE_LOG(ESYSLOG_NOTICE, "%s", header.c_str());
-    CACHE_LOG(ESYSLOG_NOTICE, "[DnsCacheItem::Dump] domain:%s", domain.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "%s", header.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[DnsCacheItem::Dump] domain:%s", domain.c_str());
     dns.Dump();
     backup.Dump();
 }

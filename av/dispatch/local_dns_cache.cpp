@@ -15,11 +15,11 @@
 #include "base/names.h"
 #include "base/task_io.h"
 
-#define CACHE_LOG(level, ...) vumolog_print(1, level, "DNSCache", __LINE__, __VA_ARGS__)
-
 namespace VUMO::AV {
 
 namespace {
+
+constexpr char kTag[] = "DNSCache";
 
 constexpr unsigned kRefreshTimer = 0xffff0000;
 constexpr unsigned kDetectTimer = 0xffff0001;
@@ -126,19 +126,18 @@ HostAddresses LocalDNSCache::DNSResolve(const std::string& domain, bool* isFromC
     }
     const std::shared_ptr<Lookup> lookup = StartLookup(domain);
     if (mustWait) {
-        CACHE_LOG(
-            ESYSLOG_NOTICE,
-            "[LocalDNSCache::DNSResolve], CACHE MISSED, domain: %s, going to DO SYNC DNS lookup",
-            domain.c_str());
+        TV_LOG(ESYSLOG_NOTICE,
+               "[LocalDNSCache::DNSResolve], CACHE MISSED, domain: %s, going to DO SYNC DNS lookup",
+               domain.c_str());
         if (IsOnTask(lookup->task)) RunLookup(domain, *lookup);
         if (lookup->Wait()) {
             GetDnsTasks().ResetDNSTaskTimeoutCount(lookup->task);
         } else {
             GetDnsTasks().IncDNSTaskTimeoutCount(lookup->task);
             SetLookupUseless(domain, true);
-            CACHE_LOG(ESYSLOG_WARNING,
-                      "[LocalDNSCache::DNSResolve], DoLocalDNSResolve domain:%s timeout",
-                      domain.c_str());
+            TV_LOG(ESYSLOG_WARNING,
+                   "[LocalDNSCache::DNSResolve], DoLocalDNSResolve domain:%s timeout",
+                   domain.c_str());
         }
     }
 
@@ -150,12 +149,12 @@ HostAddresses LocalDNSCache::DNSResolve(const std::string& domain, bool* isFromC
             item->second.Dump("[LocalDNSCache::DNSResolve]", domain);
             answer = item->second.Answer();
         } else {
-            CACHE_LOG(ESYSLOG_ERROR, "[LocalDNSCache::DNSResolve], not find domain:%s",
-                      domain.c_str());
+            TV_LOG(ESYSLOG_ERROR, "[LocalDNSCache::DNSResolve], not find domain:%s",
+                   domain.c_str());
         }
     }
-    CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::DNSResolve], domain:%s, isFromCache:%s, size:%d",
-              domain.c_str(), BoolToString(isHit), int(answer.size()));
+    TV_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::DNSResolve], domain:%s, isFromCache:%s, size:%d",
+           domain.c_str(), BoolToString(isHit), int(answer.size()));
     if (isFromCache) *isFromCache = isHit;
     return answer;
 }
@@ -172,9 +171,9 @@ HostAddresses LocalDNSCache::GetKnown(const std::string& domain) {
 }
 
 void LocalDNSCache::PreResolve(const std::string& domain) {
-    CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::PreResolve] %s", domain.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::PreResolve] %s", domain.c_str());
     if (domain.empty()) {
-        CACHE_LOG(ESYSLOG_WARNING, "[LocalDNSCache::PreResolve] domain length is 0");
+        TV_LOG(ESYSLOG_WARNING, "[LocalDNSCache::PreResolve] domain length is 0");
         return;
     }
     if (!IsLiteral(domain)) StartLookup(domain);
@@ -224,15 +223,15 @@ HostAddresses LocalDNSCache::DoLocalDNSResolve(const std::string& domain) {
         }
         answer = resolver(domain);
     }
-    CACHE_LOG(ESYSLOG_NOTICE, "[DoLocalDNSResolve] domain %s, iparray count %d", domain.c_str(),
-              int(answer.size()));
+    TV_LOG(ESYSLOG_NOTICE, "[DoLocalDNSResolve] domain %s, iparray count %d", domain.c_str(),
+           int(answer.size()));
     if (answer.empty())
-        CACHE_LOG(ESYSLOG_ERROR, "[DoLocalDNSResolve], DNS FAILED TO LOOKUP: %s", domain.c_str());
+        TV_LOG(ESYSLOG_ERROR, "[DoLocalDNSResolve], DNS FAILED TO LOOKUP: %s", domain.c_str());
     return answer;
 }
 
 void LocalDNSCache::UpdateDnsLine(const std::string& domain, const HostAddresses& answer) {
-    CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::UpdateDnsLine]");
+    TV_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::UpdateDnsLine]");
     UpdateLines(domain, false, answer);
 }
 
@@ -242,7 +241,7 @@ void LocalDNSCache::UpdateBackupLine(const std::string& domain,
     HostAddresses answer;
     for (const std::string& ip : ips)
         if (!ip.empty()) answer.push_back({ip, FamilyOf(ip)});
-    CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::UpdateBackupLine]");
+    TV_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::UpdateBackupLine]");
     UpdateLines(domain, true, answer);
 }
 
@@ -254,13 +253,13 @@ void LocalDNSCache::UpdateLines(const std::string& domain, bool isBackup,
     DnsCacheItem& item = entry->second;
     if (isNew) item.lastAsked = ++m_askCount;
     IpLines& lines = isBackup ? item.backup : item.dns;
-    CACHE_LOG(ESYSLOG_NOTICE,
-              "[LocalDNSCache::UpdateLines] domain: %s, ip count: %u, first ip: %s, type: %d",
-              domain.c_str(), unsigned(answer.size()), answer.front().text.c_str(),
-              int(answer.front().family));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[LocalDNSCache::UpdateLines] domain: %s, ip count: %u, first ip: %s, type: %d",
+           domain.c_str(), unsigned(answer.size()), answer.front().text.c_str(),
+           int(answer.front().family));
     lines.Update(answer);
     if (isNew) ForgetOldest();
-    CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::Dump] cache size:%d", int(m_items.size()));
+    TV_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::Dump] cache size:%d", int(m_items.size()));
 }
 
 // Streams and redirects bring ever new names, and each is looked up again every few minutes.
@@ -278,10 +277,10 @@ void LocalDNSCache::ForgetOldest() {
 
 void LocalDNSCache::OnTimer(unsigned id) {
     if (!GetSetting().IsNetworkConnected()) {
-        CACHE_LOG(ESYSLOG_WARNING, "[LocalDNSCache::OnTimer] no network connection.");
+        TV_LOG(ESYSLOG_WARNING, "[LocalDNSCache::OnTimer] no network connection.");
         return;
     }
-    CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::OnTimer] Timer %x", id);
+    TV_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::OnTimer] Timer %x", id);
     if (id == kRefreshTimer) RefreshAll();
     if (id == kDetectTimer) DetectUnreachableIp();
 }
@@ -309,10 +308,10 @@ void LocalDNSCache::DetectUnreachableIp() {
             for (const IpLine& line : item.dns.Lines()) {
                 if (line.failCount == 0) continue;
                 const uint16_t port = DetectPort(line);
-                CACHE_LOG(ESYSLOG_NOTICE,
-                          "[LocalDNSCache::DetectUnreachableIp] start detect domain: %s, ip: %s, "
-                          "fail count: %u, fail port: %u, detect port: %u",
-                          domain.c_str(), line.ip.c_str(), line.failCount, line.failPort, port);
+                TV_LOG(ESYSLOG_NOTICE,
+                       "[LocalDNSCache::DetectUnreachableIp] start detect domain: %s, ip: %s, "
+                       "fail count: %u, fail port: %u, detect port: %u",
+                       domain.c_str(), line.ip.c_str(), line.failCount, line.failPort, port);
                 probes.push_back({domain, {.host = line.ip, .port = port, .resolve = false}});
             }
         }
@@ -327,18 +326,18 @@ void LocalDNSCache::DetectUnreachableIp() {
 
 void LocalDNSCache::OnNetDetectResult(const std::string& domain,
                                       const BASE::NetDetectResult& result) {
-    CACHE_LOG(ESYSLOG_NOTICE,
-              "[LocalDNSCache::OnNetDetectResult], network is %s, %s domain:%s, server:%s:%u, "
-              "detect seq:%llu",
-              result.isReachable ? "reachable" : "unreachable", result.netDetectType.c_str(),
-              domain.c_str(), result.host.c_str(), result.port,
-              static_cast<unsigned long long>(result.seq));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[LocalDNSCache::OnNetDetectResult], network is %s, %s domain:%s, server:%s:%u, "
+           "detect seq:%llu",
+           result.isReachable ? "reachable" : "unreachable", result.netDetectType.c_str(),
+           domain.c_str(), result.host.c_str(), result.port,
+           static_cast<unsigned long long>(result.seq));
     {
         std::lock_guard lock(m_mutex);
         if (result.seq == m_lastDetectSeq) {
-            CACHE_LOG(ESYSLOG_ERROR,
-                      "[LocalDNSCache::OnNetDetectResult], ignore this detect result, same detect "
-                      "seq");
+            TV_LOG(ESYSLOG_ERROR,
+                   "[LocalDNSCache::OnNetDetectResult], ignore this detect result, same detect "
+                   "seq");
             return;
         }
         m_lastDetectSeq = result.seq;
@@ -352,9 +351,9 @@ void LocalDNSCache::OnNetDetectResult(const std::string& domain,
         // Without any network the address isn't to blame.
         if (!result.isConnected) return false;
         if (line.failCount == 0) {
-            CACHE_LOG(ESYSLOG_ERROR,
-                      "[LocalDNSCache::OnNetDetectResult], ignore this unreachable result, fail "
-                      "count reset");
+            TV_LOG(ESYSLOG_ERROR,
+                   "[LocalDNSCache::OnNetDetectResult], ignore this unreachable result, fail "
+                   "count reset");
             return false;
         }
         ++line.failCount;
@@ -373,9 +372,8 @@ bool LocalDNSCache::IsReachable(const std::string& domain) {
 
 void LocalDNSCache::HandleHttpRequestError(const std::string& domain, const std::string& ip,
                                            uint16_t port) {
-    CACHE_LOG(ESYSLOG_NOTICE,
-              "[LocalDNSCache::HandleHttpRequestError] domain: %s, ip: %s, port: %u",
-              domain.c_str(), ip.c_str(), port);
+    TV_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::HandleHttpRequestError] domain: %s, ip: %s, port: %u",
+           domain.c_str(), ip.c_str(), port);
     // An IPv6 address comes as the URL has it.
     const bool isBracketed = ip.size() > 2 && ip.front() == '[' && ip.back() == ']';
     // Literals get an item when they fail, so that their failures are remembered and probed too.
@@ -391,22 +389,22 @@ void LocalDNSCache::HandleHttpRequestError(const std::string& domain, const std:
 
 void LocalDNSCache::UpdateIp(const std::string& domain, const std::string& ip,
                              const std::function<bool(IpLine&)>& change) {
-    CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::UpdateIp] domain:%s, ip:%s", domain.c_str(),
-              ip.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::UpdateIp] domain:%s, ip:%s", domain.c_str(),
+           ip.c_str());
     std::lock_guard lock(m_mutex);
     const auto item = m_items.find(domain);
     if (item == m_items.end()) {
-        CACHE_LOG(ESYSLOG_ERROR, "[LocalDNSCache::UpdateIp] not find domain:%s", domain.c_str());
+        TV_LOG(ESYSLOG_ERROR, "[LocalDNSCache::UpdateIp] not find domain:%s", domain.c_str());
         return;
     }
     if (!item->second.dns.Change(ip, change))
-        CACHE_LOG(ESYSLOG_ERROR, "[LocalDNSCache::UpdateIp] %s lines not find ip:%s", "dns",
-                  ip.c_str());
+        TV_LOG(ESYSLOG_ERROR, "[LocalDNSCache::UpdateIp] %s lines not find ip:%s", "dns",
+               ip.c_str());
     item->second.backup.Change(ip, change);
 }
 
 void LocalDNSCache::CleanCache() {
-    CACHE_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::CleanCache] enter.");
+    TV_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::CleanCache] enter.");
     std::lock_guard lock(m_mutex);
     std::erase_if(m_items, [](const auto& entry) { return entry.second.backup.Lines().empty(); });
     for (auto& [domain, item] : m_items) {

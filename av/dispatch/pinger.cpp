@@ -16,9 +16,9 @@
 #include "base/task_io.h"
 #include "kernel/module/datacollector/data_collector.h"
 
-#define PING_LOG(level, ...) vumolog_print(1, level, "Pinger", __LINE__, __VA_ARGS__)
-
 namespace VUMO::AV {
+
+static constexpr char kTag[] = "Pinger";
 
 bool Pinger::Init() {
     Reset();
@@ -42,10 +42,10 @@ bool Pinger::PingServers(const Servers& ips, const Servers& hosts) {
     Reset();
     if (ips.empty()) {
         m_hasReported = true;
-        PING_LOG(ESYSLOG_NOTICE, "[Pinger::PingServers] no ips, do nothing");
+        TV_LOG(ESYSLOG_NOTICE, "[Pinger::PingServers] no ips, do nothing");
         return false;
     }
-    PING_LOG(ESYSLOG_NOTICE, "[Pinger::PingServers] begin");
+    TV_LOG(ESYSLOG_NOTICE, "[Pinger::PingServers] begin");
     std::vector<ConnectPass::Server> addresses;
     for (const auto& [ip, port] : ips) addresses.push_back({"", {.ip = ip, .port = port}});
     m_addressPass = std::make_shared<ConnectPass>();
@@ -59,7 +59,7 @@ bool Pinger::PingServers(const Servers& ips, const Servers& hosts) {
 
 // Posted, so that listeners never hear of the end inside PingServers().
 void Pinger::ReportAddresses() {
-    PING_LOG(ESYSLOG_NOTICE, "Pinger::ReportToServer begin");
+    TV_LOG(ESYSLOG_NOTICE, "Pinger::ReportToServer begin");
     PostToMainTask([this, pass = std::weak_ptr(m_addressPass), results = m_results]() mutable {
         if (pass.expired()) return;  // another test has begun
         m_hasReported = true;
@@ -79,7 +79,7 @@ void Pinger::RunHostPass(HostSlot& slot, const Servers& hosts) {
     }
     slot = std::make_shared<ConnectPass>();
     slot->Run(std::move(servers), [](const std::vector<ConnectPass::Server>& done) {
-        PING_LOG(ESYSLOG_NOTICE, "Pinger::ReportToServer begin");
+        TV_LOG(ESYSLOG_NOTICE, "Pinger::ReportToServer begin");
         PostToMainTask([done] { ReportHosts(done); });
     });
 }

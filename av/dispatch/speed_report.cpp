@@ -11,6 +11,8 @@
 
 namespace VUMO::AV {
 
+static constexpr char kTag[] = "VumoDNS";
+
 bool SpeedDetailToJson(rapidjson::Value& array, const std::vector<PingServerResult>& results,
                        rapidjson::Document::AllocatorType& allocator) {
     if (!array.IsArray() || results.empty()) return false;
@@ -37,8 +39,8 @@ bool CVumoDNS::GetSpeedTestDomains(std::vector<std::pair<std::string, uint16_t>>
 
 void CVumoDNS::HandleSpeedTestDidComplete(bool success,
                                           const std::vector<PingServerResult>& results) {
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::HandleSpeedTestDidComplete], success: %s, result count: %u",
-            BoolToString(success), unsigned(results.size()));
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::HandleSpeedTestDidComplete], success: %s, result count: %u",
+           BoolToString(success), unsigned(results.size()));
     if (success && !results.empty()) ReportPingResultToServer(results);
 }
 
@@ -68,8 +70,8 @@ bool CVumoDNS::ReportPingResultToServer(const std::vector<PingServerResult>& res
                                        BuildReqFromJson(document, false, path));
     };
     return http->StartRequest(build, [](int, const std::shared_ptr<std::string>&, int error, int) {
-        DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::ReportPingResultToServer] rsp, error: %u",
-                unsigned(error));
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::ReportPingResultToServer] rsp, error: %u",
+               unsigned(error));
     }) > 0;
 }
 

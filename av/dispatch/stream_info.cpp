@@ -11,9 +11,9 @@
 #include "base/log.h"
 #include "base/names.h"
 
-#define SI_LOG(level, ...) vumolog_print(1, level, "StreamInfo", __LINE__, __VA_ARGS__)
-
 namespace VUMO::AV {
+
+static constexpr char kTag[] = "StreamInfo";
 
 // --- One URL ---
 
@@ -35,22 +35,22 @@ uint32_t UrlInfo::AddLines(const std::vector<IPInfo>& ipInfos) {
     lines.clear();
     dwNextLineIndex = 0;
     for (const IPInfo& address : ipInfos) {
-        SI_LOG(ESYSLOG_NOTICE, "\tadd line type: %s, ip: %s, port: %s", address.type.c_str(),
+        TV_LOG(ESYSLOG_NOTICE, "\tadd line type: %s, ip: %s, port: %s", address.type.c_str(),
                address.ip.c_str(), address.port.c_str());
         lines.emplace_back(address);
     }
-    SI_LOG(ESYSLOG_NOTICE, "\turl: %s, total line size: %d", LogUrl(url).c_str(),
+    TV_LOG(ESYSLOG_NOTICE, "\turl: %s, total line size: %d", LogUrl(url).c_str(),
            int(lines.size()));
     return uint32_t(lines.size());
 }
 
 bool UrlInfo::MoveToNextLine() {
-    SI_LOG(ESYSLOG_NOTICE, "[UrlInfo::MoveToNextLine], dwNextLineIndex:%d, size:%d",
+    TV_LOG(ESYSLOG_NOTICE, "[UrlInfo::MoveToNextLine], dwNextLineIndex:%d, size:%d",
            int(dwNextLineIndex), int(lines.size()));
     if (dwNextLineIndex >= lines.size()) return false;
     LineInfo& line = lines[dwNextLineIndex++];
     line.pickTimeSec = time(nullptr);
-    SI_LOG(ESYSLOG_NOTICE, "[UrlInfo::MoveToNextLine], get ip: %s", line.ip.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[UrlInfo::MoveToNextLine], get ip: %s", line.ip.c_str());
     return true;
 }
 
@@ -65,11 +65,11 @@ void StreamInfo::Reset() {
 void StreamInfo::AddUrls(const std::vector<ServerInfo>& serverInfos, ResourceType resourceType) {
     for (const ServerInfo& server : serverInfos) {
         if (server.protocol == kProtocolHls) {
-            SI_LOG(ESYSLOG_NOTICE, "\tignore url: %s, not support hls", LogUrl(server.url).c_str());
+            TV_LOG(ESYSLOG_NOTICE, "\tignore url: %s, not support hls", LogUrl(server.url).c_str());
             continue;
         }
         if (resourceType == kResourceRtc && server.protocol != kProtocolUdp) {
-            SI_LOG(ESYSLOG_NOTICE, "\tignore url: %s, not support rtc %s",
+            TV_LOG(ESYSLOG_NOTICE, "\tignore url: %s, not support rtc %s",
                    LogUrl(server.url).c_str(), ProtocolTypeName(server.protocol));
             continue;
         }
@@ -79,7 +79,7 @@ void StreamInfo::AddUrls(const std::vector<ServerInfo>& serverInfos, ResourceTyp
         url.protocol = server.protocol;
         url.resolveType = server.resolveType;
         url.isUltra = resourceType == kResourceRtc;
-        SI_LOG(ESYSLOG_NOTICE, "\tadd url: %s, resourceType: %s, protocol: %s, resolveType: %s",
+        TV_LOG(ESYSLOG_NOTICE, "\tadd url: %s, resourceType: %s, protocol: %s, resolveType: %s",
                LogUrl(url.url).c_str(), ResourceTypeName(resourceType),
                ProtocolTypeName(url.protocol), ResolveTypeName(url.resolveType));
         lstUrlInfo.push_back(std::move(url));
@@ -88,7 +88,7 @@ void StreamInfo::AddUrls(const std::vector<ServerInfo>& serverInfos, ResourceTyp
 
 void StreamInfo::LogResourceTypes(const std::vector<ResourceType>& types) {
     for (const ResourceType type : types)
-        SI_LOG(ESYSLOG_NOTICE, "\tresource type:%s", ResourceTypeName(type));
+        TV_LOG(ESYSLOG_NOTICE, "\tresource type:%s", ResourceTypeName(type));
 }
 
 void StreamInfo::AddUrlsInOrder(const std::vector<ServerInfo>& ultra,
@@ -116,7 +116,7 @@ uint32_t StreamInfo::GetLineCountOfUrl(const std::string& url) const {
 }
 
 bool StreamInfo::IsLaunchDnsQuery() const {
-    SI_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "[StreamInfo::IsLaunchDnsQuery] chn: %d, bLaunchDispatchDnsQuery: %s, "
            "bLaunchCdnHttpDnsQuery: %s",
            channelIndex, BoolToString(bLaunchDispatchDnsQuery),
@@ -152,7 +152,7 @@ uint32_t StreamInfo::UpdateLine(const std::string& url, const std::string& type,
         return info.url == url || (!url.empty() && info.redirectUrl == url);
     });
     if (found == lstUrlInfo.end()) {
-        SI_LOG(ESYSLOG_ERROR, "[StreamInfo::UpdateLine], not find url: %s, lstUrlInfo size: %d",
+        TV_LOG(ESYSLOG_ERROR, "[StreamInfo::UpdateLine], not find url: %s, lstUrlInfo size: %d",
                LogUrl(url).c_str(), int(lstUrlInfo.size()));
         return 0;
     }
@@ -163,13 +163,13 @@ uint32_t StreamInfo::UpdateLine(const std::string& url, const std::string& type,
 }
 
 void StreamInfo::UpdateHTTPRedirectUrl(const std::string& oldUrl, const std::string& newUrl) {
-    SI_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "[StreamInfo::UpdateHTTPRedirectUrl], current index: %u, old: %s, new: %s",
            dwNextUrlIndex - 1, LogUrl(oldUrl).c_str(), LogUrl(newUrl).c_str());
     UrlInfo* url = GetCurrentUrlInfo();
     if (!url || url->url != oldUrl) return;
     url->redirectUrl = newUrl;
-    SI_LOG(ESYSLOG_NOTICE, "[StreamInfo::UpdateHTTPRedirectUrl], old: %s, new: %s",
+    TV_LOG(ESYSLOG_NOTICE, "[StreamInfo::UpdateHTTPRedirectUrl], old: %s, new: %s",
            LogUrl(oldUrl).c_str(), LogUrl(newUrl).c_str());
     // The redirect host may have no address; then no line is current.
     url->dwNextLineIndex = std::min(url->AddLines(resolver(newUrl)), 1u);
@@ -179,21 +179,21 @@ void StreamInfo::UpdateHTTPRedirectUrl(const std::string& oldUrl, const std::str
 
 UrlInfo* StreamInfo::MoveToNextUrl() {
     for (;;) {
-        SI_LOG(ESYSLOG_NOTICE, "[StreamInfo::MoveToNextUrl], dwNextUrlIndex:%d, size:%d",
+        TV_LOG(ESYSLOG_NOTICE, "[StreamInfo::MoveToNextUrl], dwNextUrlIndex:%d, size:%d",
                int(dwNextUrlIndex), int(lstUrlInfo.size()));
         if (dwNextUrlIndex >= lstUrlInfo.size()) return nullptr;
         UrlInfo& url = lstUrlInfo[dwNextUrlIndex++];
         if (url.resolveType == kResolveLocalDns && url.lines.empty()) {
-            SI_LOG(ESYSLOG_NOTICE, "[StreamInfo::MoveToNextUrl], resolve url: %s",
+            TV_LOG(ESYSLOG_NOTICE, "[StreamInfo::MoveToNextUrl], resolve url: %s",
                    LogUrl(url.url).c_str());
             const std::vector<IPInfo> addresses = resolver(url.url);
             if (addresses.empty()) {
-                SI_LOG(ESYSLOG_ERROR, "[StreamInfo::MoveToNextUrl], DNS error, try next");
+                TV_LOG(ESYSLOG_ERROR, "[StreamInfo::MoveToNextUrl], DNS error, try next");
                 continue;
             }
             url.AddLines(addresses);
         }
-        SI_LOG(ESYSLOG_NOTICE, "[StreamInfo::MoveToNextUrl], get url: %s", LogUrl(url.url).c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[StreamInfo::MoveToNextUrl], get url: %s", LogUrl(url.url).c_str());
         return &url;
     }
 }
@@ -220,13 +220,13 @@ bool StreamInfo::MoveToNextLine() {
     if (walk(isFirstWalk ? 1 : 2)) return true;
     // One restart a call: with "play_loop_retry" and no address anywhere it would never end.
     if (Restart() && walk(1)) return true;
-    SI_LOG(ESYSLOG_NOTICE, "[StreamInfo::MoveToNextLine] NO LINE.");
+    TV_LOG(ESYSLOG_NOTICE, "[StreamInfo::MoveToNextLine] NO LINE.");
     return false;
 }
 
 bool StreamInfo::Restart() {
     if (!isRestartAllowed && !GetSetting().playLoopRetry.Get()) return false;
-    SI_LOG(ESYSLOG_NOTICE, "[StreamInfo::MoveToNextLine], no other line, try from the first one.");
+    TV_LOG(ESYSLOG_NOTICE, "[StreamInfo::MoveToNextLine], no other line, try from the first one.");
     isRestartAllowed = false;
     dwNextUrlIndex = 0;
     for (UrlInfo& url : lstUrlInfo) {
@@ -240,7 +240,7 @@ bool StreamInfo::Restart() {
 // --- Play and publish ---
 
 void PlayStreamInfo::Reset() {
-    SI_LOG(ESYSLOG_NOTICE, "[PlayStreamInfo::Reset] chn: %d", channelIndex);
+    TV_LOG(ESYSLOG_NOTICE, "[PlayStreamInfo::Reset] chn: %d", channelIndex);
     StreamInfo::Reset();
     playState = 0;
 }
@@ -250,7 +250,7 @@ void PlayStreamInfo::AddUrlsByResourceType(const VumoLiveStream& playInfo) {
 }
 
 void PublishStreamInfo::Reset() {
-    SI_LOG(ESYSLOG_NOTICE, "[PublishStreamInfo::Reset] chn: %d", channelIndex);
+    TV_LOG(ESYSLOG_NOTICE, "[PublishStreamInfo::Reset] chn: %d", channelIndex);
     StreamInfo::Reset();
     publishInfo = {};
 }

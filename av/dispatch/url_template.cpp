@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr char kTag[] = "StreamInfo";
+
 constexpr size_t npos = std::string::npos;
 
 // A placeholder or separator at the very start counts as absent.
@@ -51,8 +53,7 @@ bool FormatUrl(std::string& urlTemplate, const std::string& streamName, uint32_t
     if (streamName.empty()) return false;
     if (!Fill(urlTemplate, "{STREAM_NAME}",
               VUMO::AV::ServiceStreamName(streamName, appId, testEnv))) {
-        vumolog_print(1, ESYSLOG_WARNING, "StreamInfo", __LINE__,
-                      "[FormatUrl] error urlTemplate: %s", urlTemplate.c_str());
+        TV_LOG(ESYSLOG_WARNING, "[FormatUrl] error urlTemplate: %s", urlTemplate.c_str());
         return false;
     }
     return true;

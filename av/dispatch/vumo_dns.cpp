@@ -21,6 +21,8 @@ namespace VUMO::AV {
 
 namespace {
 
+constexpr char kTag[] = "VumoDNS";
+
 constexpr unsigned kInitQueryTimer = 1;
 constexpr unsigned kStreamMetaTimer = 3;
 constexpr int kMaxTriedCount = 5;
@@ -94,38 +96,38 @@ bool CVumoDNS::Uninit() {
 }
 
 void CVumoDNS::SetInitQueryTimer(uint32_t ms) {
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::SetInitQueryTimer] timeout: %u. current timeout: %u", ms,
-            m_initQueryMs);
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::SetInitQueryTimer] timeout: %u. current timeout: %u", ms,
+           m_initQueryMs);
     if (ms == m_initQueryMs) return;
     if (m_initQueryMs != 0) KillTimer(kInitQueryTimer);
     m_initQueryMs = ms;
     if (ms == 0) return;
     SetTimer(ms, kInitQueryTimer, false);
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::SetInitQueryTimer] Start Init Query Timer: %u", ms);
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::SetInitQueryTimer] Start Init Query Timer: %u", ms);
 }
 
 void CVumoDNS::SetStreamMetaInfoUpdateInterval(uint32_t seconds) {
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::SetStreamMetaInfoUpdateInterval], %u", seconds);
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::SetStreamMetaInfoUpdateInterval], %u", seconds);
     KillTimer(kStreamMetaTimer);
     if (seconds != 0) SetTimer(TimerMs(seconds), kStreamMetaTimer, false);
 }
 
 void CVumoDNS::OnTimer(unsigned id) {
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::OnTimer], id: %u", id);
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::OnTimer], id: %u", id);
     if (GetSetting().GetAppID() == 0) {
-        DNS_LOG(ESYSLOG_NOTICE, "%s, No AppID", "OnTimer");
+        TV_LOG(ESYSLOG_NOTICE, "%s, No AppID", "OnTimer");
         KillTimer(kAllTimers);
         m_initQueryMs = 0;
         return;
     }
     if (id != kInitQueryTimer) return;
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::OnTimer] clean cached dispatch ip list");
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::OnTimer] clean cached dispatch ip list");
     GetSetting().ClearCachedDispatchResults();
     FetchInitData(false, 0);
 }
 
 void CVumoDNS::HandleNetTypeDidChange(int netType) {
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::HandleNetTypeDidChange] type: %s", NetTypeName(netType));
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::HandleNetTypeDidChange] type: %s", NetTypeName(netType));
     m_cache.CleanCache();
     GetSetting().ClearCachedDispatchResults();
     GetCallbackCenter().OnNetTypeChanged(netType);
@@ -136,17 +138,16 @@ BASE::HttpErrorAction CVumoDNS::HandleHttpRequestError(const std::string& url,
                                                        uint32_t seq, uint32_t error,
                                                        int triedCount) {
     using Action = BASE::HttpErrorAction;
-    DNS_LOG(
-        ESYSLOG_NOTICE,
-        "[CVumoDNS::HandleHttpRequestError] enter, url: %s, ip: %s, port: %u, seq: %u, err: %u, "
-        "retry count: %d",
-        LogUrl(url).c_str(), ip.c_str(), port, seq, error, triedCount);
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CVumoDNS::HandleHttpRequestError] enter, url: %s, ip: %s, port: %u, seq: %u, err: %u, "
+           "retry count: %d",
+           LogUrl(url).c_str(), ip.c_str(), port, seq, error, triedCount);
     if (!GetSetting().IsNetworkConnected()) {
-        DNS_LOG(ESYSLOG_ERROR, "[CVumoDNS::HandleHttpRequestError], network is disconnected.");
+        TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::HandleHttpRequestError], network is disconnected.");
         return Action::GiveUp;
     }
     if (GetSetting().GetAppID() == 0) {
-        DNS_LOG(ESYSLOG_ERROR, "[CVumoDNS::HandleHttpRequestError], app id is 0.");
+        TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::HandleHttpRequestError], app id is 0.");
         return Action::GiveUp;
     }
     Action action = Action::RetryNextLine;
@@ -156,8 +157,7 @@ BASE::HttpErrorAction CVumoDNS::HandleHttpRequestError(const std::string& url,
         action = Action::RetrySameLine;
     }
     if (triedCount > kMaxTriedCount) {
-        DNS_LOG(ESYSLOG_ERROR,
-                "[CVumoDNS::HandleHttpRequestError], retry count > max retry count.");
+        TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::HandleHttpRequestError], retry count > max retry count.");
         return Action::GiveUp;
     }
     return action;

@@ -18,6 +18,8 @@
 
 namespace VUMO::AV {
 
+static constexpr char kTag[] = "VumoDNS";
+
 // The bundle comes over plain HTTP and replaces the trusted roots, so it must at least be one: one
 // certificate or more, and nothing but certificates of authorities.
 bool IsCABundle(const std::string& pem) {
@@ -37,7 +39,7 @@ bool IsCABundle(const std::string& pem) {
 }
 
 void CVumoDNS::FetchCertData(bool useHttps, int retried) {
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchCertData] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchCertData] enter");
     BASE::CVumoHttpCenter* http = BASE::GetHttpCenter();
     if (!http) return;
 
@@ -61,9 +63,9 @@ void CVumoDNS::FetchCertData(bool useHttps, int retried) {
         std::string text;
         if (body && !body->empty() &&
             CVumoLocalPattern::DecryptContent(*body, text, PatternKey::Store)) {
-            DNS_LOG(ESYSLOG_NOTICE, "[FetchCertData RSP], length: %u", unsigned(text.size()));
+            TV_LOG(ESYSLOG_NOTICE, "[FetchCertData RSP], length: %u", unsigned(text.size()));
             if (!IsCABundle(text)) {
-                DNS_LOG(ESYSLOG_ERROR, "[FetchCertData RSP], not a bundle of CA certificates");
+                TV_LOG(ESYSLOG_ERROR, "[FetchCertData RSP], not a bundle of CA certificates");
                 return;
             }
             GetCallbackCenter().OnCACertUpdated(text);
@@ -71,13 +73,13 @@ void CVumoDNS::FetchCertData(bool useHttps, int retried) {
                                                PatternKey::Store);
             return;
         }
-        DNS_LOG(ESYSLOG_ERROR, "[CVumoDNS::FetchCertData], RSP WITH NO USEFULL CONTENT, ERROR: %u",
-                0);
+        TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::FetchCertData], RSP WITH NO USEFULL CONTENT, ERROR: %u",
+               0);
         if (!body || body->empty()) return;
-        DNS_LOG(ESYSLOG_ERROR, "[CVumoDNS::FetchCertData]: %s", body->c_str());
+        TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::FetchCertData]: %s", body->c_str());
         if (retried != 0 || useHttps) return;
         FetchCertData(true, 1);
-        DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchCertData] going to launch https request");
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchCertData] going to launch https request");
     };
     http->StartRequest(build, answer);
 }

@@ -20,6 +20,8 @@ namespace VUMO::AV {
 
 namespace {
 
+constexpr char kTag[] = "VumoDNS";
+
 struct DispatchAnswer {
     int code = 0;
     std::vector<std::string> ips;  // or host names
@@ -80,8 +82,8 @@ bool IsRefused(const std::shared_ptr<std::string>& body, int error) {
     if (error != 0 || !body || body->empty()) return false;
     const CVumoJson answer(body->c_str());
     const unsigned code = answer["code"].GetUInt();
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::VerifyCoreFunctionality] rsp error: %u, msg size: %u", code,
-            unsigned(answer["message"].GetStdString().size()));
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::VerifyCoreFunctionality] rsp error: %u, msg size: %u", code,
+           unsigned(answer["message"].GetStdString().size()));
     return code != 0;
 }
 
@@ -93,12 +95,12 @@ bool CVumoDNS::LaunchDispatchQuery(const DispatchDnsQueryInfo& info, DispatchCal
     const ProtocolType protocol = info.protocol;
     const std::string urlTemplate = setting.GetDispatchUrl(resource, protocol);
     if (urlTemplate.empty()) {
-        DNS_LOG(ESYSLOG_ERROR, "[CVumoDNS::LaunchDispatchQuery] query url is empty!");
+        TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::LaunchDispatchQuery] query url is empty!");
         return false;
     }
     const std::string host = GetBaseUrl(urlTemplate).str();
     if (host.empty()) {
-        DNS_LOG(ESYSLOG_ERROR, "[CVumoDNS::LaunchDispatchQuery] query base url is empty!");
+        TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::LaunchDispatchQuery] query base url is empty!");
         return false;
     }
     const std::vector<std::string> urls = MakeDispatchUrlList(
@@ -106,8 +108,8 @@ bool CVumoDNS::LaunchDispatchQuery(const DispatchDnsQueryInfo& info, DispatchCal
         GetAppNameFromUrl(info.sourceUrl),
         ServiceStreamName(info.streamName, setting.GetAppID(), setting.GetUseTestEnv()),
         info.isPull ? "pull" : "push");
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] query count: %u, custom push url: %s",
-            unsigned(urls.size()), LogUrl(info.customPushUrl).c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] query count: %u, custom push url: %s",
+           unsigned(urls.size()), LogUrl(info.customPushUrl).c_str());
     if (urls.empty()) return false;
 
     if (info.useCache && info.customPushUrl.empty() &&
@@ -116,9 +118,9 @@ bool CVumoDNS::LaunchDispatchQuery(const DispatchDnsQueryInfo& info, DispatchCal
         PostToMainTask([resource, protocol, callback = std::move(callback)] {
             const auto ips = GetSetting().GetCachedDispatchIps(resource, protocol);
             const auto ports = GetSetting().GetCachedDispatchPorts(resource, protocol);
-            DNS_LOG(ESYSLOG_NOTICE,
-                    "[CVumoDNS::LaunchDispatchQuery] Notice, Use Cache Dispatch Result: %s",
-                    JoinServers(ips, ports).c_str());
+            TV_LOG(ESYSLOG_NOTICE,
+                   "[CVumoDNS::LaunchDispatchQuery] Notice, Use Cache Dispatch Result: %s",
+                   JoinServers(ips, ports).c_str());
             callback(0, ips, ports);
         });
         return true;
@@ -146,7 +148,7 @@ bool CVumoDNS::LaunchDispatchQuery(const DispatchDnsQueryInfo& info, DispatchCal
                                  ", first ip: " + first(result.ips) +
                                  ", first port: " + first(result.ports);
         GetDataCollector().SetTaskFinished(uint32_t(seq), error, text);
-        DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] %s", text.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] %s", text.c_str());
         GetSetting().SetCachedDispatchIps(resource, protocol, result.ips);
         GetSetting().SetCachedDispatchPorts(resource, protocol, result.ports);
         callback(result.code, result.ips, result.ports);
@@ -155,7 +157,7 @@ bool CVumoDNS::LaunchDispatchQuery(const DispatchDnsQueryInfo& info, DispatchCal
                                   int) {
         DispatchAnswer result{.code = error};
         if (error == 0 && body && !body->empty()) {
-            DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] rsp: %s", body->c_str());
+            TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] rsp: %s", body->c_str());
             result = ReadDispatchAnswer(*body);
         }
         if (ResolveHosts(result.ips, [=] { deliver(seq, error, result); }))
@@ -164,8 +166,8 @@ bool CVumoDNS::LaunchDispatchQuery(const DispatchDnsQueryInfo& info, DispatchCal
     BASE::CVumoHttpCenter* http = BASE::GetHttpCenter();
     const int seq = http ? http->StartRequest(build, answer) : 0;
     if (seq == 0) return false;
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] begin dispatch query: %s",
-            LogUrl(urls.front()).c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] begin dispatch query: %s",
+           LogUrl(urls.front()).c_str());
     GetDataCollector().SetTaskStarted(uint32_t(seq), "_lm_dispatch");
     return true;
 }
@@ -178,9 +180,9 @@ void CVumoDNS::VerifyCoreFunctionAnchorLogin() {
     http->StartRequest(BuildProbe("VerifyCoreFunctionality-/anchor/login", "/anchor/login",
                                   &Setting::GetBaseUrl, &Setting::GetBackupBaseUrl),
                        [](int, const std::shared_ptr<std::string>& body, int error, int) {
-                           DNS_LOG(ESYSLOG_NOTICE,
-                                   "[CVumoDNS::VerifyCoreFunctionality] anchor login, error: %u.",
-                                   unsigned(error));
+                           TV_LOG(ESYSLOG_NOTICE,
+                                  "[CVumoDNS::VerifyCoreFunctionality] anchor login, error: %u.",
+                                  unsigned(error));
                            if (IsRefused(body, error))
                                GetSetting().SetEffectivePublishInfoStrategy(kStrategyLogin);
                        });
@@ -194,10 +196,9 @@ void CVumoDNS::VerifyCoreFunctionAudiencePlay() {
     http->StartRequest(BuildProbe("VerifyCoreFunctionality-/hb/get", "/hb/get",
                                   &Setting::GetHbBaseUrl, &Setting::GetBackupHbBaseUrl),
                        [](int, const std::shared_ptr<std::string>& body, int error, int) {
-                           DNS_LOG(
-                               ESYSLOG_NOTICE,
-                               "[CVumoDNS::VerifyCoreFunctionality] get stream info, error: %u.",
-                               unsigned(error));
+                           TV_LOG(ESYSLOG_NOTICE,
+                                  "[CVumoDNS::VerifyCoreFunctionality] get stream info, error: %u.",
+                                  unsigned(error));
                            if (IsRefused(body, error))
                                GetSetting().SetEffectivePlayInfoStrategy(kStrategyLogin);
                        });
@@ -223,7 +224,7 @@ void CVumoDNS::VerifyCoreFunctionDispatch() {
             return ok;
         },
         [](int, const std::shared_ptr<std::string>&, int error, int) {
-            DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::VerifyCoreFunctionDispatch] server rsp %d", error);
+            TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::VerifyCoreFunctionDispatch] server rsp %d", error);
         });
 }
 

@@ -17,6 +17,8 @@ namespace VUMO::AV {
 
 namespace {
 
+constexpr char kTag[] = "VumoDNS";
+
 const char* InitDataErrorName(int error) {
     switch (error) {
         case CVumoDNS::kBadDomain:
@@ -37,12 +39,12 @@ std::string InitUrl(bool useHttps) {
 // The service's clock, from the answers to the initialisation query.
 void ReadServerTime(const std::string& initUrl, const std::string& url, const std::string& header) {
     if (!url.starts_with(initUrl)) {
-        DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchInitData] not init.html");
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchInitData] not init.html");
         return;
     }
     const uint64_t serverTime = GetTimeFromHttpHeader(header);
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchInitData] serverTime %llu",
-            static_cast<unsigned long long>(serverTime));
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchInitData] serverTime %llu",
+           static_cast<unsigned long long>(serverTime));
     // A try that failed has no header. Forgetting the time for it would let expired certificates
     // in.
     if (serverTime != 0) GetSetting().SetServerSystemTime(serverTime);
@@ -57,33 +59,33 @@ std::string CVumoDNS::CacheKey(const char* suffix) {
 }
 
 void CVumoDNS::LoadLocalInitData() {
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LoadLocalInitData] enter.");
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LoadLocalInitData] enter.");
     std::string text;
     if (GetLocalPattern().GetContentFromLocalPattern(CacheKey(kInitSuffix), text,
                                                      PatternKey::Application) &&
         !text.empty()) {
-        DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LoadLocalInitData], init content size: %u, %s",
-                unsigned(text.size()), text.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LoadLocalInitData], init content size: %u, %s",
+               unsigned(text.size()), text.c_str());
         const CVumoJson init(text.c_str());
         if (init["online"].GetUInt() != 1) {
-            DNS_LOG(ESYSLOG_ERROR, "[CVumoDNS::LoadLocalInitData], APP OFFLINE!");
+            TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::LoadLocalInitData], APP OFFLINE!");
             ClearServerInfo();
         } else if (const int error = DoUpdateInitData(init); error != 0) {
-            DNS_LOG(ESYSLOG_ERROR, "[CVumoDNS::LoadLocalInitData], %s!", InitDataErrorName(error));
+            TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::LoadLocalInitData], %s!", InitDataErrorName(error));
         } else {
             GetCallbackCenter().OnInitDone(0);
         }
     }
     if (GetLocalPattern().GetContentFromLocalPattern(CacheKey(kRouteSuffix), text,
                                                      PatternKey::Application)) {
-        DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LoadLocalInitData], route content size: %u, %s",
-                unsigned(text.size()), text.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LoadLocalInitData], route content size: %u, %s",
+               unsigned(text.size()), text.c_str());
         DoUpdateRouteData(CVumoJson(text.c_str()));
     }
 }
 
 void CVumoDNS::FetchInitData(bool useHttps, int retried) {
-    DNS_LOG(ESYSLOG_NOTICE, "[FetchInitData] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[FetchInitData] enter");
     BASE::CVumoHttpCenter* http = BASE::GetHttpCenter();
     if (!http) return;
 
@@ -98,8 +100,8 @@ void CVumoDNS::FetchInitData(bool useHttps, int retried) {
     const auto answer = [this, useHttps, retried, session = m_session](
                             int seq, const std::shared_ptr<std::string>& body, int error,
                             int retryCount) {
-        DNS_LOG(ESYSLOG_NOTICE, "FetchInitData RSP, seq: %u, error: %u", unsigned(seq),
-                unsigned(error));
+        TV_LOG(ESYSLOG_NOTICE, "FetchInitData RSP, seq: %u, error: %u", unsigned(seq),
+               unsigned(error));
         GetDataCollector().AddTaskMsg(uint32_t(seq), "RetryCount", retryCount);
         GetDataCollector().SetTaskFinished(uint32_t(seq), error, "");
         if (session != m_session) return;
@@ -112,18 +114,18 @@ void CVumoDNS::FetchInitData(bool useHttps, int retried) {
         } else if (body && !body->empty()) {
             std::string text;
             if (CVumoLocalPattern::DecryptContent(*body, text, PatternKey::Application)) {
-                DNS_LOG(ESYSLOG_NOTICE, "[FetchInitData RSP], length: %u, buffer size: %u",
-                        unsigned(text.size()), unsigned(body->size()));
-                DNS_LOG(ESYSLOG_DEBUG, "[FetchInitData RSP]: %s", text.c_str());
+                TV_LOG(ESYSLOG_NOTICE, "[FetchInitData RSP], length: %u, buffer size: %u",
+                       unsigned(text.size()), unsigned(body->size()));
+                TV_LOG(ESYSLOG_DEBUG, "[FetchInitData RSP]: %s", text.c_str());
                 result = ApplyInitText(text);
             } else {
-                DNS_LOG(ESYSLOG_ERROR, "[FetchInitData RSP]: buffer size: %u, hex content: %s",
-                        unsigned(body->size()),
-                        HexEncodeToString(body->data(), uint32_t(body->size())).c_str());
+                TV_LOG(ESYSLOG_ERROR, "[FetchInitData RSP]: buffer size: %u, hex content: %s",
+                       unsigned(body->size()),
+                       HexEncodeToString(body->data(), uint32_t(body->size())).c_str());
                 if (retried == 0 && !useHttps) {
                     FetchInitData(true, 1);
-                    DNS_LOG(ESYSLOG_NOTICE,
-                            "[CVumoDNS::FetchInitData] going to launch https request");
+                    TV_LOG(ESYSLOG_NOTICE,
+                           "[CVumoDNS::FetchInitData] going to launch https request");
                     return;
                 }
                 result = {kNotReadable, 0};
@@ -148,26 +150,26 @@ CVumoDNS::InitResult CVumoDNS::ApplyInitText(const std::string& text) {
     const CVumoJson init(text.c_str());
     if (!init.IsValid()) {
         // Damaged on the way, though it could be deciphered: what is stored is better.
-        DNS_LOG(ESYSLOG_ERROR, "[FetchInitData RSP], the content is no JSON");
+        TV_LOG(ESYSLOG_ERROR, "[FetchInitData RSP], the content is no JSON");
         return {kNotReadable, 0};
     }
     GetLocalPattern().SaveLocalPattern(text, CacheKey(kInitSuffix), PatternKey::Application);
     if (init["online"].GetUInt() != 1) {
-        DNS_LOG(ESYSLOG_ERROR, "[FetchInitData RSP], APP OFFLINE!");
+        TV_LOG(ESYSLOG_ERROR, "[FetchInitData RSP], APP OFFLINE!");
         ClearServerInfo();
         return {};
     }
     const int error = DoUpdateInitData(init);
     if (error != 0) {
-        DNS_LOG(ESYSLOG_ERROR, "[CVumoDNS::FetchInitData], %s!", InitDataErrorName(error));
+        TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::FetchInitData], %s!", InitDataErrorName(error));
         ClearServerInfo();
     }
     return {error, init["init_timeout"].GetUInt()};
 }
 
 void CVumoDNS::HandleInitQueryRsp(InitResult result) {
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::HandleInitQueryRsp] err: %u, init time: %u",
-            unsigned(result.error), result.initTimeSec);
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::HandleInitQueryRsp] err: %u, init time: %u",
+           unsigned(result.error), result.initTimeSec);
     const uint32_t session = m_session;
     GetCallbackCenter().OnInitDone(result.error);
     if (session != m_session) return;  // the application has ended the SDK in its callback

@@ -15,6 +15,8 @@ namespace VUMO::AV {
 
 namespace {
 
+constexpr char kTag[] = "VumoDNS";
+
 std::string Trimmed(std::string text) {
     static const char blanks[] = " \t\r\n";
     text.erase(text.find_last_not_of(blanks) + 1);
@@ -31,9 +33,9 @@ std::string Md5Text(const std::string& body) {
 }  // namespace
 
 int CVumoDNS::FetchRouteData(std::function<void(bool)> done, bool useHttps, int retried) {
-    DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchRouteData] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchRouteData] enter");
     if (GetSetting().GetAppID() == 0) {
-        DNS_LOG(ESYSLOG_ERROR, "[CVumoDNS::FetchRouteData] APPID IS 0");
+        TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::FetchRouteData] APPID IS 0");
         return 0;
     }
     BASE::CVumoHttpCenter* http = BASE::GetHttpCenter();
@@ -49,7 +51,7 @@ int CVumoDNS::FetchRouteData(std::function<void(bool)> done, bool useHttps, int 
     };
     const auto answer = [this, done, useHttps, retried, session = m_session](
                             int, const std::shared_ptr<std::string>& body, int error, int) {
-        DNS_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchRouteData] err: %u", unsigned(error));
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchRouteData] err: %u", unsigned(error));
         if (session != m_session) return;
         std::string text;
         const bool hasBody = body && !body->empty();
@@ -59,7 +61,7 @@ int CVumoDNS::FetchRouteData(std::function<void(bool)> done, bool useHttps, int 
                                 "You Should Contact Vumo Support");
         } else if (hasBody &&
                    CVumoLocalPattern::DecryptContent(*body, text, PatternKey::Application)) {
-            DNS_LOG(ESYSLOG_DEBUG, "[CVumoDNS::FetchRouteData] RSP: %s", text.c_str());
+            TV_LOG(ESYSLOG_DEBUG, "[CVumoDNS::FetchRouteData] RSP: %s", text.c_str());
             // A text that isn't JSON would empty what the stored copy has set.
             if (const CVumoJson route(text.c_str()); route.IsValid()) {
                 GetLocalPattern().SaveLocalPattern(text, CacheKey(kRouteSuffix),
@@ -67,14 +69,13 @@ int CVumoDNS::FetchRouteData(std::function<void(bool)> done, bool useHttps, int 
                 DoUpdateRouteData(route);
             }
         } else {
-            DNS_LOG(ESYSLOG_ERROR,
-                    "[CVumoDNS::FetchRouteData], RSP WITH NO USEFULL CONTENT, ERROR: %u", 0);
+            TV_LOG(ESYSLOG_ERROR,
+                   "[CVumoDNS::FetchRouteData], RSP WITH NO USEFULL CONTENT, ERROR: %u", 0);
             if (hasBody) {
-                DNS_LOG(ESYSLOG_ERROR, "[CVumoDNS::FetchRouteData] MD5: %s",
-                        Md5Text(*body).c_str());
+                TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::FetchRouteData] MD5: %s", Md5Text(*body).c_str());
                 if (retried == 0 && !useHttps && FetchRouteData(done, true, 1) != 0) {
-                    DNS_LOG(ESYSLOG_NOTICE,
-                            "[CVumoDNS::FetchRouteData] going to launch https request");
+                    TV_LOG(ESYSLOG_NOTICE,
+                           "[CVumoDNS::FetchRouteData] going to launch https request");
                     return;
                 }
             }
@@ -99,8 +100,8 @@ void CVumoDNS::DoUpdateRouteData(const CVumoJson& route) {
     const std::string write = Trimmed(route["w"].GetStdString());
     const std::string read = Trimmed(route["hb"].GetStdString());
     const std::string report = Trimmed(route["report"].GetStdString());
-    DNS_LOG(ESYSLOG_NOTICE, "[FetchRouteData] w: %s, hb: %s, report: %s, domain_maps count: %d",
-            write.c_str(), read.c_str(), report.c_str(), int(domains.size()));
+    TV_LOG(ESYSLOG_NOTICE, "[FetchRouteData] w: %s, hb: %s, report: %s, domain_maps count: %d",
+           write.c_str(), read.c_str(), report.c_str(), int(domains.size()));
     GetSetting().SetSpecificDomain(read, write, report);
     GetSetting().SetDomainIps(std::move(domains));
 }

@@ -7,8 +7,6 @@
 
 #include "base/log.h"
 
-#define DNS_LOG(level, ...) vumolog_print(1, level, "VumoDNS", __LINE__, __VA_ARGS__)
-
 namespace VUMO::AV {
 
 // The service gives intervals in seconds; 49 days are the longest that a timer can take.

@@ -18,7 +18,7 @@ bool IsRightAngle(int rotation) {
 
 #define NO_DEVICE(answer, ...)               \
     do {                                     \
-        AV_LOG(ESYSLOG_NOTICE, __VA_ARGS__); \
+        TV_LOG(ESYSLOG_NOTICE, __VA_ARGS__); \
         return answer;                       \
     } while (false)
 
@@ -168,7 +168,7 @@ void SetPreviewWaterMarkRect(int left, int top, int right, int bottom, PublishCh
               bottom);
 }
 void SetWaterMarkImagePath(const char* path, PublishChannelIndex) {
-    if (path) AV_LOG(ESYSLOG_NOTICE, "[SetWaterMarkImagePath] %s", path);
+    if (path) TV_LOG(ESYSLOG_NOTICE, "[SetWaterMarkImagePath] %s", path);
 }
 void SetCapturePipelineScaleMode(VumoCapturePipelineScaleMode) {}
 float GetCaptureSoundLevel() {

@@ -41,7 +41,7 @@ VumoAVApiImpl* GetAVApiImpl() {
 
 void CreateAVApiImpl() {
     if (!WaitForEndingObject()) {
-        AV_LOG(ESYSLOG_ERROR, "[CreateAVApiImpl] refused in the callback that destroyed the last");
+        TV_LOG(ESYSLOG_ERROR, "[CreateAVApiImpl] refused in the callback that destroyed the last");
         return;
     }
     if (!g_impl) g_impl = new VumoAVApiImpl;
@@ -89,7 +89,7 @@ VumoAVApiImpl::VumoAVApiImpl()
       m_liveShow(std::make_unique<CVumoLiveShow>(m_engine)),
       m_http(std::make_unique<BASE::CVumoHttpCenter>()),
       m_netMonitor(BASE::NetMonitor::Create()) {
-    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::VumoAVApiImp] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::VumoAVApiImp] enter");
     m_notices = std::make_unique<EngineNotices>(
         *m_liveShow,
         EngineNotices::RecordEvents{
@@ -113,7 +113,7 @@ VumoAVApiImpl::VumoAVApiImpl()
 
 // Threads end before what they use, and the engine before the receivers of its notifications.
 VumoAVApiImpl::~VumoAVApiImpl() {
-    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::~VumoAVApiImp] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::~VumoAVApiImp] enter");
     // Also when it isn't initialised yet: that may be queued.
     if (m_mt->IsRunning()) RunOnMainTaskAndWait([this] { DoUninitSDK(); });
     m_scope->Clear();  // what is still queued for this object is dropped
@@ -140,7 +140,7 @@ int VumoAVApiImpl::GetMaxPlayChannelCount() const {
 }
 
 bool VumoAVApiImpl::Refuse(const char* operation, const char* what) {
-    AV_LOG(ESYSLOG_WARNING, "[VumoAVApiImpl::%s] refused: this build has no %s", operation, what);
+    TV_LOG(ESYSLOG_WARNING, "[VumoAVApiImpl::%s] refused: this build has no %s", operation, what);
     return false;
 }
 
@@ -156,7 +156,7 @@ bool VumoAVApiImpl::InitSDK(unsigned appID, AppSignature signature) {
 }
 
 void VumoAVApiImpl::StartThreadIfNeeded() {
-    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StartThreadIfNeeded] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StartThreadIfNeeded] enter");
     if (!m_log->IsRunning()) m_log->Start();
     if (!m_mt->IsRunning()) m_mt->Start();
 }
@@ -166,7 +166,7 @@ void VumoAVApiImpl::DoInitSDK(unsigned appID, const AppSignature& signature) {
         return PostToMainTask([this, appID, signature] { DoInitSDK(appID, signature); });
     if (m_inited) {
         VerboseLog("[error] SDK is Already Inited!!!");
-        AV_LOG(ESYSLOG_ERROR, "[VumoAVApiImpl::InitSDK] SDK is already inited, skipped");
+        TV_LOG(ESYSLOG_ERROR, "[VumoAVApiImpl::InitSDK] SDK is already inited, skipped");
         return;
     }
     m_isChanging = true;
@@ -178,13 +178,13 @@ void VumoAVApiImpl::DoInitSDK(unsigned appID, const AppSignature& signature) {
 }
 
 void VumoAVApiImpl::CreateVE() {
-    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::CreateVE] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::CreateVE] enter");
     m_compCenter.GetEngineSetting().ConfigEngineBeforeCreate();
-    if (!m_engine.Create()) AV_LOG(ESYSLOG_ERROR, "[VumoAVApiImpl::CreateVE] CREATE VE FAILED!");
+    if (!m_engine.Create()) TV_LOG(ESYSLOG_ERROR, "[VumoAVApiImpl::CreateVE] CREATE VE FAILED!");
 }
 
 void VumoAVApiImpl::InitModule(unsigned appID, const AppSignature& signature) {
-    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::InitModule] appID: %u", appID);
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::InitModule] appID: %u", appID);
     m_callbacks.Init();
     m_patterns.Init();
     m_setting.Init(appID, signature);
@@ -214,9 +214,9 @@ bool VumoAVApiImpl::UninitSDK() {
 void VumoAVApiImpl::DoUninitSDK() {
     // The application may ask for it from a callback of the very job that does it.
     if (m_isChanging) return PostToMainTask([this] { DoUninitSDK(); });
-    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::UninitSDK] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::UninitSDK] enter");
     if (!m_inited) {
-        AV_LOG(ESYSLOG_WARNING, "[VumoAVApiImpl::UninitSDK] SDK is not init yet");
+        TV_LOG(ESYSLOG_WARNING, "[VumoAVApiImpl::UninitSDK] SDK is not init yet");
         return;
     }
     m_isChanging = true;
@@ -224,17 +224,17 @@ void VumoAVApiImpl::DoUninitSDK() {
     Setting::SetBizType(0);
     m_records.Clear();
     UninitModule();
-    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::DestroyEngine] run");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::DestroyEngine] run");
     m_engine.Destroy();
-    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::DestroyEngine] done");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::DestroyEngine] done");
     m_compCenter.UnInit();
     m_inited = false;
     m_isChanging = false;
-    AV_LOG(ESYSLOG_NOTICE, "UninitSDK finish");
+    TV_LOG(ESYSLOG_NOTICE, "UninitSDK finish");
 }
 
 void VumoAVApiImpl::UninitModule() {
-    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::UninitModule] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::UninitModule] enter");
     StopEngine();
     m_engine.Change("VumoAVApiImpl::UninitVE", [](auto& engine) { return engine.Uninit(); });
     m_netMonitor->Stop();
@@ -255,7 +255,7 @@ void VumoAVApiImpl::UninitModule() {
 unsigned VumoAVApiImpl::StartEngine(AVE::EngineMode mode) {
     EngineSetting& setting = m_compCenter.GetEngineSetting();
     if (m_engineStarted && unsigned(mode) == setting.engineStartMode.Get()) {
-        AV_LOG(ESYSLOG_WARNING, "KEY_RECORD [VumoAVApiImpl::StartEngine] already started");
+        TV_LOG(ESYSLOG_WARNING, "KEY_RECORD [VumoAVApiImpl::StartEngine] already started");
         return 0;
     }
     if (m_engineStarted) StopEngine();
@@ -267,7 +267,7 @@ unsigned VumoAVApiImpl::StartEngine(AVE::EngineMode mode) {
         engine.SetCloudRecorderMode(m_setting.IsCloudRecorderMode());
         return engine.Start(mode);
     });
-    AV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StartEngine] VE Start result %d, feture %d",
+    TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StartEngine] VE Start result %d, feture %d",
            result, int(mode));
     m_collector.SetTaskFinished(seq, result, "");
     m_engineStarted = result == 0;
@@ -276,12 +276,12 @@ unsigned VumoAVApiImpl::StartEngine(AVE::EngineMode mode) {
 
 void VumoAVApiImpl::StopEngine() {
     if (!m_engineStarted) {
-        AV_LOG(ESYSLOG_WARNING, "KEY_RECORD [VumoAVApiImpl::StopEngine] already stopped");
+        TV_LOG(ESYSLOG_WARNING, "KEY_RECORD [VumoAVApiImpl::StopEngine] already stopped");
         return;
     }
     const uint32_t seq = NextGlobalSeq();
     m_collector.SetTaskStarted(seq, "StopEngine");
-    AV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StopEngine] enter");
+    TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StopEngine] enter");
     m_records.StopAll();
     m_finishingRecords.clear();
     m_engine.Change("VumoAVApiImpl::StopEngine", [](auto& engine) { return engine.Stop(); });

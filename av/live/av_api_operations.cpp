@@ -24,11 +24,11 @@ bool HasBlank(const std::string& text) {
 bool VumoAVApiImpl::LoginChannel(const std::string& userID, const std::string& userName,
                                  const std::string& channelID) {
     if (HasBlank(userID)) {
-        AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::LoginChannel] contain empty character");
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::LoginChannel] contain empty character");
         return false;
     }
     RunOnMainTask([this, userID, userName, channelID] {
-        AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::LoginChannel] enter");
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::LoginChannel] enter");
         VerboseLog("loginChannel, channelID(%s), userID(%s)", channelID.c_str(), userID.c_str());
         m_setting.SetUserID(userID);
         m_setting.SetUserName(userName);
@@ -39,7 +39,7 @@ bool VumoAVApiImpl::LoginChannel(const std::string& userID, const std::string& u
 
 bool VumoAVApiImpl::LogoutChannel() {
     RunOnMainTask([this] {
-        AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::LogoutChannel] enter");
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::LogoutChannel] enter");
         VerboseLog("logoutChannel");
         m_liveShow->LogoutChannel();
     });
@@ -51,7 +51,7 @@ bool VumoAVApiImpl::PlayStream(const std::string& streamID, unsigned channel,
     VumoStreamExtraPlayInfo taken;
     if (extra) std::swap(taken, *extra);
     RunOnMainTask([this, streamID, channel, taken = std::move(taken)] {
-        AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::PlayStream] enter");
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::PlayStream] enter");
         VerboseLog("playStream, streamID(%s), channelIndex(%d)", LogUrl(streamID).c_str(),
                    int(channel));
         StartEngineIfNeeded();
@@ -62,7 +62,7 @@ bool VumoAVApiImpl::PlayStream(const std::string& streamID, unsigned channel,
 
 bool VumoAVApiImpl::StopPlayStream(const std::string& streamID) {
     RunOnMainTask([this, streamID] {
-        AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StopPlayStream] enter");
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StopPlayStream] enter");
         VerboseLog("stopPlayStream, streamID(%s)", LogUrl(streamID).c_str());
         m_liveShow->StopPlayStream(streamID);
     });
@@ -90,7 +90,7 @@ bool VumoAVApiImpl::StartPublish(const std::string&, const std::string& streamID
                                  const std::string& mixStreamID, int, int, int, int,
                                  PublishChannelIndex) {
     if (HasBlank(streamID) || HasBlank(mixStreamID)) {
-        AV_LOG(ESYSLOG_ERROR,
+        TV_LOG(ESYSLOG_ERROR,
                "[VumoAVApiImpl::StartPublish] streamID %s, mixStreamID %s contain empty character",
                streamID.c_str(), mixStreamID.c_str());
         return false;
@@ -108,15 +108,15 @@ void VumoAVApiImpl::SetCustomPublishTarget(PublishChannelIndex, const std::strin
 
 // The service mixes nothing and a server has no preview: accepted, without effect.
 bool VumoAVApiImpl::UpdateStreamMixConfig(const std::vector<MixInputStreamConfig>&) {
-    AV_LOG(ESYSLOG_NOTICE, "KEY_MIX [VumoAVApiImpl::UpdateStreamMixConfig] enter");
+    TV_LOG(ESYSLOG_NOTICE, "KEY_MIX [VumoAVApiImpl::UpdateStreamMixConfig] enter");
     return true;
 }
 bool VumoAVApiImpl::StartPreview(PublishChannelIndex) {
-    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StartPreview] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StartPreview] enter");
     return true;
 }
 bool VumoAVApiImpl::StopPreview(PublishChannelIndex) {
-    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StopPreview] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StopPreview] enter");
     return true;
 }
 
@@ -126,7 +126,7 @@ void VumoAVApiImpl::SetConfig(const std::string& config) {
     RunOnMainTask([this, config] {
         const size_t mark = config.find('=');
         const bool isPair = mark != config.npos && mark > 0 && mark + 1 < config.size();
-        AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetConfig] config: %s", config.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetConfig] config: %s", config.c_str());
         if (!isPair) return;
         const std::string key = config.substr(0, mark), value = config.substr(mark + 1);
         if (key == "play_loop_retry") return m_setting.playLoopRetry.Set(value == "true");
@@ -137,7 +137,7 @@ void VumoAVApiImpl::SetConfig(const std::string& config) {
 
 bool VumoAVApiImpl::SetBusinessType(int type) {
     RunOnMainTask([type] {
-        AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetBusinessType] %d", type);
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetBusinessType] %d", type);
         Setting::SetBizType(uint32_t(type));
     });
     return true;
@@ -161,35 +161,35 @@ void VumoAVApiImpl::SetMixStreamOutputAudioConfig(int config) {
 
 void VumoAVApiImpl::SetAudioDeviceMode(int mode) {
     RunOnMainTask([this, mode] {
-        AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetAudioDeviceMode] %d", mode);
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetAudioDeviceMode] %d", mode);
         m_compCenter.GetEngineSetting().audioDeviceMode.Set(uint32_t(mode));
     });
 }
 
 void VumoAVApiImpl::SetLatencyMode(int mode) {
     RunOnMainTask([this, mode] {
-        AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetLatencyMode] %d", mode);
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetLatencyMode] %d", mode);
         m_setting.latencyMode.Set(uint32_t(mode));
     });
 }
 
 void VumoAVApiImpl::SetAudioChannelCount(int count) {
     RunOnMainTask([this, count] {
-        AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetAudioChannelCount] %d", count);
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetAudioChannelCount] %d", count);
         m_setting.audioChannelCount.Set(uint32_t(count));
     });
 }
 
 void VumoAVApiImpl::SetPlatformInfo(const std::string& info) {
     RunOnMainTask([this, info] {
-        AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetPlatformInfo], %s", info.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetPlatformInfo], %s", info.c_str());
         m_setting.SetPlatformInfo(info);
     });
 }
 
 void VumoAVApiImpl::SetUseTestEnv(bool test) {
     RunOnMainTask([this, test] {
-        AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetUseTestEnv] %s", BoolToString(test));
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetUseTestEnv] %s", BoolToString(test));
         VerboseLog("use Test Environment %d", test);
         m_setting.SetUseTestEnv(test);
     });
@@ -197,7 +197,7 @@ void VumoAVApiImpl::SetUseTestEnv(bool test) {
 
 void VumoAVApiImpl::SetUseAlphaEnv(bool alpha) {
     RunOnMainTask([this, alpha] {
-        AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetUseAlphaEnv], %s", BoolToString(alpha));
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetUseAlphaEnv], %s", BoolToString(alpha));
         m_setting.SetUseAlphaEnv(alpha);
     });
 }
@@ -205,14 +205,14 @@ void VumoAVApiImpl::SetUseAlphaEnv(bool alpha) {
 // Kept for the mixer, which this build lacks.
 bool VumoAVApiImpl::SetVideoFPS(int fps) {
     RunOnMainTask([this, fps] {
-        AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetVideoFPS] %d", fps);
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetVideoFPS] %d", fps);
         m_setting.videoFps.Set(uint32_t(fps));
     });
     return true;
 }
 bool VumoAVApiImpl::SetVideoBitrate(int bitrate) {
     RunOnMainTask([this, bitrate] {
-        AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetVideoBitrate] %d", bitrate);
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetVideoBitrate] %d", bitrate);
         m_setting.videoBitrate.Set(uint32_t(bitrate));
     });
     return true;
@@ -226,7 +226,7 @@ void VumoAVApiImpl::SetFontFile(const std::string&) {
 }
 
 void VumoAVApiImpl::SetMediaSideCallback(void* user, AVE::CEngine::MediaSideFunction callback) {
-    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetMediaSideCallback] callback: %p",
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetMediaSideCallback] callback: %p",
            reinterpret_cast<void*>(callback));
     RunOnMainTask([this, user, callback] {
         m_engine.Use("VumoAVApiImpl::SetMediaSideCallback",

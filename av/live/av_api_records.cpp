@@ -29,11 +29,11 @@ bool VumoAVApiImpl::StartRecord(const std::string& path, int channel, int muxerS
             m_muxerOutType != kMuxerOutToCallback && m_records.IsRecording(path);
         // Before the engine hears of it: it may refuse while it is being asked.
         if (!m_records.Start(channel, path)) {
-            AV_LOG(ESYSLOG_WARNING, "KEY_RECORD [VumoAVApiImpl::StartRecord] chn:%d still records",
+            TV_LOG(ESYSLOG_WARNING, "KEY_RECORD [VumoAVApiImpl::StartRecord] chn:%d still records",
                    channel);
             return;
         }
-        AV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StartRecord] path:%s, chn:%d",
+        TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StartRecord] path:%s, chn:%d",
                path.c_str(), channel);
         const std::string streamID = m_liveShow->GetPlayStreamID(channel);
         if (!m_engine.Exists()) {
@@ -41,7 +41,7 @@ bool VumoAVApiImpl::StartRecord(const std::string& path, int channel, int muxerS
             return NotifyRecordEnd(channel, streamID, AVE::kRecordEndRefused, path);
         }
         if (isFileTaken) {
-            AV_LOG(ESYSLOG_ERROR,
+            TV_LOG(ESYSLOG_ERROR,
                    "KEY_RECORD [VumoAVApiImpl::StartRecord] refused: another channel records into "
                    "path:%s",
                    path.c_str());
@@ -67,7 +67,7 @@ bool VumoAVApiImpl::StopRecord(int channel, bool isExternal, int reason) {
     channel = EngineChannel(channel, isExternal);
     RunOnMainTask([this, channel, reason] {
         if (!m_records.Stop(channel, reason)) return;
-        AV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StopRecord] chn:%d", channel);
+        TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StopRecord] chn:%d", channel);
         m_engine.Use("VumoAVApiImpl::StopRecord",
                      [&](auto& engine) { return engine.FinishRecord(channel); });
         m_finishingRecords.insert(channel);
@@ -111,7 +111,7 @@ bool VumoAVApiImpl::ResumeRecord() {
 
 void VumoAVApiImpl::EnableSingleAndMixRecordMode(bool enable) {
     RunOnMainTask([this, enable] {
-        AV_LOG(ESYSLOG_NOTICE,
+        TV_LOG(ESYSLOG_NOTICE,
                "KEY_RECORD [VumoAVApiImpl::EnableSingleAndMixRecordMode] enable: %s",
                BoolToString(enable));
         m_setting.singleAndMixRecordMode.Set(enable);

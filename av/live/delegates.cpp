@@ -3,7 +3,7 @@
 #include "av/live/callback_registration.h"
 #include "tivora/av.h"
 
-#define PRIVATE_LOG(...) vumolog_print(1, ESYSLOG_NOTICE, "PRIVATE", __LINE__, __VA_ARGS__)
+static constexpr char kTag[] = "PRIVATE";
 
 namespace VUMO::PRIVATE {
 namespace {
@@ -42,12 +42,12 @@ void SetOnNetTypeChangedDelegate(const std::function<void(int)>& fn) {
 }
 
 void PreResolve(const std::string& host) {
-    PRIVATE_LOG("[PRIVATE::PreResolve] %s", host.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[PRIVATE::PreResolve] %s", host.c_str());
     AV::GetVumoDNS().PreResolve(host);
 }
 
 std::vector<std::pair<std::string, int>> DNSResolve(const std::string& host, bool* fromCache) {
-    PRIVATE_LOG("[PRIVATE::DNSResolve] %s", host.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[PRIVATE::DNSResolve] %s", host.c_str());
     std::vector<std::pair<std::string, int>> addresses;
     for (const ResolvedAddress& address : AV::GetVumoDNS().GetIpOfDomain(host, fromCache))
         addresses.emplace_back(address.text, int(address.family));
@@ -57,5 +57,5 @@ std::vector<std::pair<std::string, int>> DNSResolve(const std::string& host, boo
 }  // namespace VUMO::PRIVATE
 
 void VumoExternalLogWithNotice(const char* text) {
-    PRIVATE_LOG("[ExternalLog]: %s", text ? text : "");
+    TV_LOG(ESYSLOG_NOTICE, "[ExternalLog]: %s", text ? text : "");
 }

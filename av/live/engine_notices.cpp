@@ -28,7 +28,7 @@ std::string EngineNotices::StreamOf(int channel) const {
 }
 
 void EngineNotices::AVE_OnPlayBegin(int channel, const char* url, uint64_t veSeq) {
-    AV_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [CVumoLiveShow::AVE_OnPlayBegin] chnIdx: %d, streamUrl: %s, veSeq: %u",
            channel, LogUrl(Text(url)).c_str(), unsigned(veSeq));
     PostToMainTask([this, channel, url = Text(url), veSeq] {
@@ -43,7 +43,7 @@ void EngineNotices::AVE_OnPlayEnd(int channel, const char* url, int reason, uint
     if (detail && detailLength > 0)
         text.assign(reinterpret_cast<const char*>(detail),
                     strnlen(reinterpret_cast<const char*>(detail), size_t(detailLength)));
-    AV_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [CVumoLiveShow::AVE_OnPlayEnd] chnIdx: %d, streamUrl: %s, veSeq: %u, "
            "detail:%d",
            channel, LogUrl(Text(url)).c_str(), unsigned(veSeq), reason);
@@ -97,7 +97,7 @@ void EngineNotices::DeliverRecordNotices() {
 }
 
 void EngineNotices::AVE_OnRecordBegin(int channel, const char* path) {
-    AV_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [CVumoLiveShow::AVE_OnRecordBegin] chnIdx: %d, path_and_name: %s", channel,
            Text(path).c_str());
     PostRecordNotice([streamID = RecordedStream(channel), path = Text(path)] {
@@ -107,7 +107,7 @@ void EngineNotices::AVE_OnRecordBegin(int channel, const char* path) {
 
 void EngineNotices::AVE_OnRecordEnd(int channel, const char* path, int reason) {
     const std::string streamID = RecordedStream(channel);
-    AV_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [CVumoLiveShow::AVE_OnRecordEnd] chnIdx: %d, streamId: %s, path_and_name: "
            "%s, reason: %d",
            channel, streamID.c_str(), Text(path).c_str(), reason);
@@ -118,7 +118,7 @@ void EngineNotices::AVE_OnRecordEnd(int channel, const char* path, int reason) {
 
 void EngineNotices::AVE_OnVideoSizeChanged(int channel, int width, int height) {
     const std::string streamID = StreamOf(channel);
-    AV_LOG(
+    TV_LOG(
         ESYSLOG_NOTICE,
         "KEY_RECORD [CVumoLiveShow::AVE_OnVideoSizeChanged] chnIdx: %d, streamId: %s, width: %d, "
         "height: %d",
@@ -131,7 +131,7 @@ void EngineNotices::AVE_OnVideoSizeChanged(int channel, int width, int height) {
 
 void EngineNotices::AVE_OnRemoteMicOperation(int channel, int operation, int reason) {
     const std::string streamID = StreamOf(channel);
-    AV_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [CVumoLiveShow::AVE_OnRemoteMicOperation] chnIdx: %d, streamId: %s, "
            "operation: %d, reason: %d",
            channel, streamID.c_str(), operation, reason);
@@ -144,14 +144,14 @@ void EngineNotices::AVE_OnRemoteMicOperation(int channel, int operation, int rea
 void EngineNotices::OnRecordFilePath(int channel, const char* path, int kind, unsigned first,
                                      unsigned second) {
     if (!path) {
-        AV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::OnRecordFilePath] file path is empty");
+        TV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::OnRecordFilePath] file path is empty");
         return;
     }
     const bool isExternal = channel >= 0 && !IsPlayChannel(channel);
     const std::string streamID =
         isExternal ? m_records.externalStreamID(channel) : RecordedStream(channel);
     if (streamID.empty() && channel >= 0) {
-        AV_LOG(
+        TV_LOG(
             ESYSLOG_WARNING,
             "KEY_RECORD [CVumoLiveShow::OnRecordFilePath] chnIdx: %d, path_and_name: %s, unmatch "
             "state, skip",
@@ -165,7 +165,7 @@ void EngineNotices::OnRecordFilePath(int channel, const char* path, int kind, un
 
 int EngineNotices::OnRecordData(int channel, const void* data, int length) {
     if (m_blocks++ % kLogEvery == 0)
-        AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::OnRecordData], nChannelIdx: %d, len : %d", channel,
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::OnRecordData], nChannelIdx: %d, len : %d", channel,
                length);
     const std::string streamID = RecordedStream(channel);
     GetCallbackCenter().OnRecordData(streamID.empty() ? nullptr : streamID.c_str(), data,
@@ -174,7 +174,7 @@ int EngineNotices::OnRecordData(int channel, const void* data, int length) {
 }
 
 int EngineNotices::OnSeek(int channel, long long offset, int whence) {
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::OnSeek], nChannelIdx: %d, offset: %lld, whence : %d",
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::OnSeek], nChannelIdx: %d, offset: %lld, whence : %d",
            channel, offset, whence);
     const std::string streamID = RecordedStream(channel);
     GetCallbackCenter().OnRecordSeek(streamID.empty() ? nullptr : streamID.c_str(), offset, whence);

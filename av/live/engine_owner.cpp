@@ -5,6 +5,8 @@
 namespace VUMO::AV {
 namespace {
 
+constexpr char kTag[] = "Impl";
+
 EngineOwner::Factory& TheFactory() {
     static EngineOwner::Factory factory;
     return factory;
@@ -28,7 +30,7 @@ void EngineOwner::Destroy() {
 }
 
 void EngineOwner::LogMissing(const char* caller) {
-    vumolog_print(1, ESYSLOG_WARNING, "Impl", __LINE__, "[%s], NO VE", caller);
+    TV_LOG(ESYSLOG_WARNING, "[%s], NO VE", caller);
 }
 
 }  // namespace VUMO::AV

@@ -5,23 +5,22 @@
 #include "av/settings/task_runner.h"
 #include "base/log.h"
 
-#define RESOURCE_LOG(level, ...) vumolog_print(1, level, "PRIVATE", __LINE__, __VA_ARGS__)
-
 namespace VUMO::PRIVATE {
+
+static constexpr char kTag[] = "PRIVATE";
 
 FragileResourceSetter::FragileResourceSetter(CVUMOTaskBase* task, std::function<unsigned()> nextSeq)
     : m_task(task), m_nextSeq(std::move(nextSeq)) {}
 
 void FragileResourceSetter::State::SetNewSeq(int key, unsigned seq) {
-    RESOURCE_LOG(ESYSLOG_NOTICE, "[FragileResourceSetter::SetNewSeq] key: %d, seq: %u", key, seq);
+    TV_LOG(ESYSLOG_NOTICE, "[FragileResourceSetter::SetNewSeq] key: %d, seq: %u", key, seq);
     lastSeq[key] = seq;
 }
 
 bool FragileResourceSetter::SetResource(void* resource, int key, const Assign& assign) {
     const unsigned seq = m_nextSeq();
-    RESOURCE_LOG(ESYSLOG_NOTICE,
-                 "[FragileResourceSetter::SetResource] key: %d, resource: %p, seq: %d", key,
-                 resource, int(seq));
+    TV_LOG(ESYSLOG_NOTICE, "[FragileResourceSetter::SetResource] key: %d, resource: %p, seq: %d",
+           key, resource, int(seq));
     if (!resource) {
         std::lock_guard lock(m_state->mutex);
         m_state->SetNewSeq(key, seq);
@@ -35,17 +34,16 @@ bool FragileResourceSetter::SetResource(void* resource, int key, const Assign& a
             std::lock_guard lock(state->mutex);
             const auto last = state->lastSeq.find(key);
             if (last != state->lastSeq.end() && last->second > seq) {
-                RESOURCE_LOG(ESYSLOG_WARNING,
-                             "[FragileResourceSetter::SetResource] key: %d, resource: %p, current "
-                             "seq: %u, req seq: %u, ABANDON",
-                             key, resource, last->second, seq);
+                TV_LOG(ESYSLOG_WARNING,
+                       "[FragileResourceSetter::SetResource] key: %d, resource: %p, current "
+                       "seq: %u, req seq: %u, ABANDON",
+                       key, resource, last->second, seq);
                 return;
             }
             state->SetNewSeq(key, seq);
-            RESOURCE_LOG(
-                ESYSLOG_NOTICE,
-                "[FragileResourceSetter::SetResource] key: %d, resource: %p, seq: %u, exec", key,
-                resource, seq);
+            TV_LOG(ESYSLOG_NOTICE,
+                   "[FragileResourceSetter::SetResource] key: %d, resource: %p, seq: %u, exec", key,
+                   resource, seq);
             assign(resource);
         },
         m_task);

@@ -1,12 +1,10 @@
-// Log lines of the live layer. A source that uses AV_LOG has a kTag: the word its lines begin with.
+// Log lines of the live layer. A source that uses TV_LOG has a kTag: the word its lines begin with.
 #pragma once
 
 #include "av/net/log_writer.h"
 #include "av/settings/av_context.h"
 #include "av/settings/setting.h"
 #include "base/log.h"
-
-#define AV_LOG(level, ...) vumolog_print(1, level, kTag, __LINE__, __VA_ARGS__)
 
 // Also on the console, for the application's developer, when he asked for it.
 #define VerboseLog(...) \

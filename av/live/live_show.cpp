@@ -20,7 +20,7 @@ constexpr int kPublishChannelCount = 2;
 void DropUnplayable(std::vector<ServerInfo>& servers) {
     std::erase_if(servers, [](const ServerInfo& server) {
         if (AVE::CanPlay(server.url.c_str())) return false;
-        AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::StartPlay], no source for url: %s",
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::StartPlay], no source for url: %s",
                LogUrl(server.url).c_str());
         return true;
     });
@@ -29,7 +29,7 @@ void DropUnplayable(std::vector<ServerInfo>& servers) {
 }  // namespace
 
 void CVumoLiveShow::Init(int playChannelCount) {
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::Init], enter.");
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::Init], enter.");
     for (int i = int(m_publishChannels.size()); i < kPublishChannelCount; ++i)
         m_publishChannels.emplace_back(i);
     {
@@ -46,7 +46,7 @@ void CVumoLiveShow::Init(int playChannelCount) {
 }
 
 void CVumoLiveShow::Uninit() {
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::Uninit], enter.");
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::Uninit], enter.");
     m_channelID.clear();
     m_isLoggedIn = false;
     ResetChannels();
@@ -65,14 +65,14 @@ void CVumoLiveShow::Uninit() {
 
 bool CVumoLiveShow::LoginChannel(const std::string& userID, const std::string& userName,
                                  const std::string& channelID) {
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::LoginChannel], enter.");
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::LoginChannel], enter.");
     m_isLoggedIn = m_streamMgr.AudienceLogin(userID, userName, channelID);
     m_channelID = m_isLoggedIn ? channelID : "";
     if (m_isLoggedIn) {
         GetSetting().SetUserID(userID);
         GetSetting().SetUserName(userName);
     } else {
-        AV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::LoginChannel], AudienceLogin failed.");
+        TV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::LoginChannel], AudienceLogin failed.");
     }
     // What waits for a stream list waits for this channel's now.
     const bool hasWaiting = std::ranges::count(m_prePlayStates, PrePlayState::StartingConnection);
@@ -88,7 +88,7 @@ bool CVumoLiveShow::LoginChannel(const std::string& userID, const std::string& u
 }
 
 void CVumoLiveShow::LogoutChannel() {
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::LogoutChannel], enter.");
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::LogoutChannel], enter.");
     for (PublishChannel& channel : m_publishChannels) channel.Logout();
     for (const auto& channel : m_playChannels) {
         channel->StopPlayStream("LogoutChannel", false);
@@ -110,11 +110,11 @@ bool CVumoLiveShow::IsCurrentLogin(const std::string& userID, const std::string&
 void CVumoLiveShow::OnChannelDisconnected(uint32_t error, const std::string& userID,
                                           const std::string& channelID) {
     if (!IsCurrentLogin(userID, channelID)) {
-        AV_LOG(ESYSLOG_WARNING,
+        TV_LOG(ESYSLOG_WARNING,
                "[CVumoLiveShow::OnChannelDisconnected], userid or channel not matched");
         return;
     }
-    AV_LOG(ESYSLOG_ERROR,
+    TV_LOG(ESYSLOG_ERROR,
            "[CVumoLiveShow::OnChannelDisconnected], enter. err: %u, user: %s, channel: %s", error,
            userID.c_str(), channelID.c_str());
     GetCallbackCenter().OnDisconnected(userID.c_str(), channelID.c_str(), error);
@@ -133,7 +133,7 @@ bool CVumoLiveShow::PlayStream(const std::string& streamText, unsigned index,
     }
     if (streamText.starts_with("file://")) return channel->PlayLocalFile(streamText);
     if (!params.empty()) extra.params = params;
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::PlayStream], enter. stream: %s, chn: %u, biz type: %d",
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::PlayStream], enter. stream: %s, chn: %u, biz type: %d",
            streamID.c_str(), index, int(Setting::GetBizType()));
     return PlayStreamInner(streamID, *channel, extra);
 }
@@ -148,12 +148,12 @@ bool CVumoLiveShow::PlayStreamInner(const std::string& streamID, PlayChannel& ch
     VumoLiveStream stream;
     if (CVumoLiveStreamMgr::MakeStreamInfo(streamID, extra, stream) ||
         m_streamMgr.FindStreamInfo(streamID, stream, false)) {
-        AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::PlayStreamInner], stream found.");
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::PlayStreamInner], stream found.");
         StartPlay(channel, stream, extra.params);
         return true;
     }
     if (!m_streamMgr.SyncData(true)) {
-        AV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::PlayStreamInner], SyncData failed.");
+        TV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::PlayStreamInner], SyncData failed.");
         VerboseLog("fetch stream error");
         NotifyPlayEvent(streamID, kStateFetchStreamError);
         return false;
@@ -176,7 +176,7 @@ void CVumoLiveShow::StartPlay(PlayChannel& channel, VumoLiveStream stream,
 void CVumoLiveShow::OnSyncDataComplete(uint32_t, const std::string& userID,
                                        const std::string& channelID) {
     if (!IsCurrentLogin(userID, channelID)) {
-        AV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::OnSyncDataComplete], user: %s, chn: %s mismatched!",
+        TV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::OnSyncDataComplete], user: %s, chn: %s mismatched!",
                userID.c_str(), channelID.c_str());
         return FailWaitingPlays(kStateFetchStreamError);
     }
@@ -190,7 +190,7 @@ void CVumoLiveShow::OnSyncDataComplete(uint32_t, const std::string& userID,
             continue;
         }
         if (m_streamMgr.AwaitsNewerList()) continue;
-        AV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::OnSyncDataComplete], find no stream info: %s",
+        TV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::OnSyncDataComplete], find no stream info: %s",
                streamID.c_str());
         VerboseLog(
             "Play Stream Error, Check 1)StreamID: %s whether exist. 2)AppID: %u. "
@@ -215,7 +215,7 @@ void CVumoLiveShow::FailWaitingPlays(VumoAVAPIState state) {
 bool CVumoLiveShow::StopPlayStream(const std::string& streamText) {
     std::string streamID, params;
     SplitStreamParams(streamText, streamID, params);
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::StopPlayStream], streamID: %s", streamID.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::StopPlayStream], streamID: %s", streamID.c_str());
     auto channel = FindPlayChannelOfStream(streamID);
     // The name of a local file may hold a "?".
     if (!channel && !params.empty()) channel = FindPlayChannelOfStream(streamText);
@@ -229,7 +229,7 @@ bool CVumoLiveShow::StopPlayStream(const std::string& streamText) {
 
 std::shared_ptr<PlayChannel> CVumoLiveShow::GetPlayChannel(int index) const {
     if (index >= 0 && size_t(index) < m_playChannels.size()) return m_playChannels[size_t(index)];
-    AV_LOG(ESYSLOG_ERROR,
+    TV_LOG(ESYSLOG_ERROR,
            "[CVumoLiveShow::GetPlayChannel] error, chnIdx overflow! chnIdx: %d, chnSize: %d", index,
            int(m_playChannels.size()));
     VerboseLog("Didn't find PlayChannel of chnIdx: %d", index);
@@ -249,7 +249,7 @@ std::shared_ptr<PlayChannel> CVumoLiveShow::FindPlayChannelOfStream(
             return !streamID.empty() && channel->GetStreamID() == streamID;
         });
     if (found != m_playChannels.end()) return *found;
-    AV_LOG(
+    TV_LOG(
         ESYSLOG_ERROR,
         "[CVumoLiveShow::FindPlayChannelOfStream] error, didn't find PlayChannel of streamID: %s",
         streamID.c_str());
@@ -258,14 +258,14 @@ std::shared_ptr<PlayChannel> CVumoLiveShow::FindPlayChannelOfStream(
 }
 
 void CVumoLiveShow::SetPrePlayState(const PlayChannel& channel, PrePlayState state) {
-    AV_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "[CVumoLiveShow::SetPrePlayState], chnIdx: %d, state: %s, stateCount: %d",
            channel.GetChannelIndex(), PrePlayStateName(int(state)), int(m_prePlayStates.size()));
     m_prePlayStates[size_t(channel.GetChannelIndex())] = state;
 }
 
 void CVumoLiveShow::NotifyPlayEvent(const std::string& streamID, VumoAVAPIState state) {
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::NotifyPlayEvent] %s, %s", LogUrl(streamID).c_str(),
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::NotifyPlayEvent] %s, %s", LogUrl(streamID).c_str(),
            LiveStateName(state));
     GetCallbackCenter().OnPlayStateUpdate(GetSetting().GetUserID().c_str(), m_channelID.c_str(),
                                           state, streamID.c_str());

@@ -28,7 +28,7 @@ void CVumoLiveStreamMgr::Init() {
 }
 
 void CVumoLiveStreamMgr::Reset() {
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::Reset] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::Reset] enter");
     KillTimer(kHeartbeatTimer);
     ++m_epoch;
     m_loginType = 0;
@@ -47,7 +47,7 @@ void CVumoLiveStreamMgr::Reset() {
 
 bool CVumoLiveStreamMgr::AudienceLogin(const std::string& userID, const std::string& userName,
                                        const std::string& channelID) {
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::AudienceLogin], useID: %s, userName: %s, chn: %s",
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::AudienceLogin], useID: %s, userName: %s, chn: %s",
            userID.c_str(), userName.c_str(), channelID.c_str());
     if (channelID.empty() || userID.empty()) {
         VerboseLog("userID(%s) is empty or ChannelID(%s) is empty", userID.c_str(),
@@ -63,7 +63,7 @@ bool CVumoLiveStreamMgr::AudienceLogin(const std::string& userID, const std::str
 }
 
 bool CVumoLiveStreamMgr::AudienceLogout(const std::string& userID) {
-    AV_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "[CVumoLiveStreamMgr::AudienceLogout], userID: %s, liveID: %u, login type: %d",
            userID.c_str(), m_liveID, m_loginType);
     if (!(m_loginType & kAudience)) return false;
@@ -80,7 +80,7 @@ bool CVumoLiveStreamMgr::FindStreamInfo(const std::string& streamID, VumoLiveStr
     if (found != m_streams.end()) {
         out = *found;
         out.streamAlias = streamID;
-        AV_LOG(ESYSLOG_NOTICE,
+        TV_LOG(ESYSLOG_NOTICE,
                "[CVumoLiveStreamMgr::FindStreamInfo], FOUND %s stream info IN CACHE",
                streamID.c_str());
         return true;
@@ -88,13 +88,13 @@ bool CVumoLiveStreamMgr::FindStreamInfo(const std::string& streamID, VumoLiveStr
     const int strategy = GetSetting().GetEffectivePlayInfoStrategy();
     if ((strategy == kStrategyTemplate || acceptConstruct) &&
         ConstructStreamInfo(streamID, out, false)) {
-        AV_LOG(ESYSLOG_NOTICE,
+        TV_LOG(ESYSLOG_NOTICE,
                "[CVumoLiveStreamMgr::FindStreamInfo], CONSTRUCT %s stream info, strategy: %s, "
                "accept construct: %d",
                streamID.c_str(), InfoStrategyName(strategy), acceptConstruct);
         return true;
     }
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::FindStreamInfo], stream %s NOT FOUND",
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::FindStreamInfo], stream %s NOT FOUND",
            streamID.c_str());
     return false;
 }
@@ -104,7 +104,7 @@ bool CVumoLiveStreamMgr::MakeStreamInfo(const std::string& streamID,
     if (!GetSetting().allowPlayingSpecificUrl.Get()) {
         if (!extra.rtmpUrls.empty() || !extra.flvUrls.empty()) {
             VerboseLog("NOT ALLOW PLAYING SPECIFIC URL");
-            AV_LOG(ESYSLOG_ERROR,
+            TV_LOG(ESYSLOG_ERROR,
                    "[CVumoLiveStreamMgr::MakeStreamInfo] NOT ALLOW PLAYING SPECIFIC URL");
         }
         return false;
@@ -117,11 +117,11 @@ bool CVumoLiveStreamMgr::MakeStreamInfo(const std::string& streamID,
                               strncasecmp(url.c_str(), scheme.c_str(), scheme.size()) == 0;
             if (!fits) {
                 VerboseLog("BAD SCHEMA: %s", shown.c_str());
-                AV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::MakeStreamInfo] BAD SCHEMA: %s",
+                TV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::MakeStreamInfo] BAD SCHEMA: %s",
                        shown.c_str());
                 continue;
             }
-            AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::MakeStreamInfo] using extra: %s",
+            TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::MakeStreamInfo] using extra: %s",
                    shown.c_str());
             into.push_back(url);
         }
@@ -160,7 +160,7 @@ bool CVumoLiveStreamMgr::AwaitsNewerList() {
 
 void CVumoLiveStreamMgr::CountSyncFailure(uint32_t error, const std::string& userID) {
     ++m_syncFailures;
-    AV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::OnSyncData], err: %u, count: %u", error,
+    TV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::OnSyncData], err: %u, count: %u", error,
            m_syncFailures);
     if (m_loginType != 0 && m_syncFailures > kMaxSyncFailures && m_callback)
         m_callback->OnChannelDisconnected(error, userID, m_channelID);
@@ -169,12 +169,12 @@ void CVumoLiveStreamMgr::CountSyncFailure(uint32_t error, const std::string& use
 void CVumoLiveStreamMgr::TakeSyncData(const CVumoJson& data) {
     const uint32_t liveID = data["live_id"].GetUInt();
     if (m_liveID != 0 && m_liveID != liveID) {
-        AV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::OnSyncData], liveID expect %u, but receive %u",
+        TV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::OnSyncData], liveID expect %u, but receive %u",
                m_liveID, liveID);
         return;
     }
     if (m_liveID == 0 && liveID != 0) {
-        AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::OnSyncData], get new live id: %u", liveID);
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::OnSyncData], get new live id: %u", liveID);
         m_liveID = liveID;
         m_listVersion = m_playListVersion = 0;
     }
@@ -188,7 +188,7 @@ void CVumoLiveStreamMgr::TakeSyncData(const CVumoJson& data) {
     for (unsigned i = 0; i < play.GetArraySize(); ++i)
         PreResolveStream(m_streams.emplace_back(ParseLiveStream(play[i])));
     if (!m_streams.empty()) return;
-    AV_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "[CVumoLiveStreamMgr::OnStreamListUpdate], all stream remove, reset live id");
     m_liveID = m_listVersion = m_playListVersion = 0;
 }
@@ -196,21 +196,21 @@ void CVumoLiveStreamMgr::TakeSyncData(const CVumoJson& data) {
 // --- Heartbeat ---
 
 void CVumoLiveStreamMgr::SetHeartBeatInterval(uint32_t seconds) {
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::SetHeartBeatInterval], %u", seconds);
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::SetHeartBeatInterval], %u", seconds);
     KillTimer(kHeartbeatTimer);
     m_heartbeatMs = std::min(seconds, UINT32_MAX / 1000) * 1000;
     if (m_heartbeatMs != 0) SetTimer(m_heartbeatMs, kHeartbeatTimer, false);
 }
 
 void CVumoLiveStreamMgr::OnTimer(unsigned id) {
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::OnTimer], login type: %u, timer: %u",
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::OnTimer], login type: %u, timer: %u",
            unsigned(m_loginType), id);
     if (id != kHeartbeatTimer) return;
     if (m_loginType != 0 && m_heartbeatLoginTypes != 0) {
         SyncData(false);
         return;
     }
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::OnTimer], kill timer");
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::OnTimer], kill timer");
     KillTimer(kHeartbeatTimer);
     m_heartbeatMs = 0;
 }

@@ -64,7 +64,7 @@ int CVumoLiveStreamMgr::StartRequest(const char* path, std::vector<Member> membe
                            int seq, const BASE::HttpClientPtr& client) {
         const Setting& setting = GetSetting();
         if (setting.GetAppID() == 0) {
-            AV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::%s] appID is 0", path);
+            TV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::%s] appID is 0", path);
             return false;
         }
         rapidjson::Document document(rapidjson::kObjectType);
@@ -88,7 +88,7 @@ int CVumoLiveStreamMgr::StartRequest(const char* path, std::vector<Member> membe
         collector.AddTaskMsg(uint32_t(seq), "RetryCount", retryCount);
         if (!alive->IsValid()) return;
         if (epoch != m_epoch || GetSetting().GetAppID() == 0) {
-            AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr] answer %d of an earlier login dropped",
+            TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr] answer %d of an earlier login dropped",
                    seq);
             collector.SetTaskFinished(uint32_t(seq), error, "");
             return;
@@ -115,7 +115,7 @@ CVumoLiveStreamMgr::Answer CVumoLiveStreamMgr::ReadAnswer(const char* name, cons
     answer.error = json["code"].GetUInt();
     answer.message = json["message"].GetStdString();
     answer.data = json["data"];
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr] %s, code: %u, %s", name, answer.error,
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr] %s, code: %u, %s", name, answer.error,
            answer.message.c_str());
     if (answer.error != 0)
         VerboseLog("%s Error. Error[%u]: %s", name, answer.error, ServiceErrorName(answer.error));
@@ -126,7 +126,7 @@ CVumoLiveStreamMgr::Answer CVumoLiveStreamMgr::ReadAnswer(const char* name, cons
 
 bool CVumoLiveStreamMgr::SyncData(bool force) {
     if (m_loginType == 0) {
-        AV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::SyncData] current is Logout, Stop");
+        TV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::SyncData] current is Logout, Stop");
         return false;
     }
     if (force) {
@@ -166,18 +166,18 @@ bool CVumoLiveStreamMgr::AnchorLogin(const std::string& title, const std::string
                                      const std::vector<PingServerResult>& speedTest) {
     const Setting& setting = GetSetting();
     const std::string userID = setting.GetUserID(), userName = setting.GetUserName();
-    AV_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "[CVumoLiveStreamMgr::AnchorLogin], userID: %s, userName: %s, stream: %s, flag: %x",
            userID.c_str(), userName.c_str(), streamID.c_str(), flag);
     if (userID.empty() || userName.empty() || m_channelID.empty()) {
-        AV_LOG(ESYSLOG_ERROR,
+        TV_LOG(ESYSLOG_ERROR,
                "[CVumoLiveStreamMgr::AnchorLogin], userID: %s, userName: %s, channel: %s empty",
                userID.c_str(), userName.c_str(), m_channelID.c_str());
         return false;
     }
     if (setting.GetEffectivePublishInfoStrategy() == kStrategyTemplate) {
         if (PretendToAnchorLogin(title, streamID, flag, 0)) return true;
-        AV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::AnchorLogin], Cannot PretendToAnchorLogin.");
+        TV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::AnchorLogin], Cannot PretendToAnchorLogin.");
     }
     return DoAnchorLogin(title, streamID, flag, speedTest);
 }
@@ -185,7 +185,7 @@ bool CVumoLiveStreamMgr::AnchorLogin(const std::string& title, const std::string
 bool CVumoLiveStreamMgr::DoAnchorLogin(const std::string& title, const std::string& streamID,
                                        uint32_t flag,
                                        const std::vector<PingServerResult>& speedTest) {
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::DoAnchorLogin]");
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::DoAnchorLogin]");
     const Setting& setting = GetSetting();
     const std::string userID = setting.GetUserID();
     const std::string serviceName =
@@ -227,9 +227,9 @@ bool CVumoLiveStreamMgr::DoAnchorLogin(const std::string& title, const std::stri
 }
 
 void CVumoLiveStreamMgr::HandleAnchorLoginRsp(int seq, const Answer& answer, std::string userID) {
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::HandleAnchorLoginRsp], error: %u", answer.error);
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::HandleAnchorLoginRsp], error: %u", answer.error);
     if (seq != m_loginSeq) {
-        AV_LOG(ESYSLOG_ERROR,
+        TV_LOG(ESYSLOG_ERROR,
                "[CVumoLiveStreamMgr::HandleAnchorLoginRsp], rsp seq: %u, expecting: %u",
                unsigned(seq), unsigned(m_loginSeq));
         GetDataCollector().SetTaskFinished(uint32_t(seq), int(answer.error), "seq mismatched");
@@ -269,14 +269,14 @@ bool CVumoLiveStreamMgr::PretendToAnchorLogin(const std::string&, const std::str
         ExpandUrlTemplates(setting.GetPublishCdnServerInfo(), streamID, false, publish.cdnServers);
     const bool hasUltra = ExpandUrlTemplates(setting.GetPublishUltraServerInfo(), streamID, false,
                                              publish.ultraServers);
-    AV_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "[CVumoLiveStreamMgr::PretendToAnchorLogin] CONSTRUCT %s publish info cdn:%s, ultra:%s",
            streamID.c_str(), BoolToString(hasCdn), BoolToString(hasUltra));
     if (!hasCdn && !hasUltra) return false;
     m_loginType |= kAnchor;
     m_publishStreamID = streamID;
     if (!ConstructStreamInfo(streamID, publish.play, true))
-        AV_LOG(ESYSLOG_NOTICE,
+        TV_LOG(ESYSLOG_NOTICE,
                "[CVumoLiveStreamMgr::PretendToAnchorLogin] ConstructStreamInfo fail");
     BASE::CVumoQueueRunner::PostTask(
         &m_runner,
@@ -290,13 +290,13 @@ bool CVumoLiveStreamMgr::PretendToAnchorLogin(const std::string&, const std::str
 }
 
 bool CVumoLiveStreamMgr::AnchorLogout(int stopFlag, const std::string& stopMessage) {
-    AV_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "[CVumoLiveStreamMgr::AnchorLogout], liveID: %u, oldLiveID: %u, login type: %d",
            m_liveID, m_oldLiveID, m_loginType);
     const uint32_t liveID = m_liveID != 0 ? m_liveID : m_oldLiveID;
     if (liveID == 0) return true;
     KillTimer(kHeartbeatTimer);
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::AnchorLogout] kill Timer");
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::AnchorLogout] kill Timer");
     std::vector<Member> members{{"stream_id", m_serviceStreamID}, {"live_id", liveID}};
     if (stopFlag != 0) members.push_back({"stop_flag", stopFlag});
     members.push_back({"third_define_data", stopMessage});
@@ -311,16 +311,16 @@ bool CVumoLiveStreamMgr::AnchorLogout(int stopFlag, const std::string& stopMessa
 }
 
 void CVumoLiveStreamMgr::HandleAnchorLogoutRsp(int seq, const Answer& answer) {
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::HandleAnchorLogoutRsp], error: %u", answer.error);
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::HandleAnchorLogoutRsp], error: %u", answer.error);
     GetDataCollector().SetTaskFinished(uint32_t(seq), int(answer.error), answer.message);
     if (seq != m_logoutSeq) {
-        AV_LOG(ESYSLOG_NOTICE,
+        TV_LOG(ESYSLOG_NOTICE,
                "[CVumoLiveStreamMgr::HandleAnchorLogoutRsp], rsp seq: %u, expecting: %u",
                unsigned(seq), unsigned(m_logoutSeq));
         return;
     }
     m_logoutSeq = 0;
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::OnStopPublishResult], err: %d, stream count: %d",
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::OnStopPublishResult], err: %d, stream count: %d",
            int(answer.error), int(m_streams.size()));
     m_loginType &= ~kAnchor;
     m_heartbeatLoginTypes &= ~kAnchor;
@@ -328,7 +328,7 @@ void CVumoLiveStreamMgr::HandleAnchorLogoutRsp(int seq, const Answer& answer) {
 }
 
 bool CVumoLiveStreamMgr::CleanPublishState(const std::string& serverIp, uint32_t publishSeq) {
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::CleanPublishState] login type: %x",
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::CleanPublishState] login type: %x",
            unsigned(m_loginType));
     if (!(m_loginType & kAnchor)) return false;
     m_cleanSeq = StartRequest(
@@ -338,11 +338,11 @@ bool CVumoLiveStreamMgr::CleanPublishState(const std::string& serverIp, uint32_t
          {"ip", serverIp},
          {"stream_id", m_serviceStreamID}},
         [this, publishSeq](int seq, const std::string& body, uint32_t error) {
-            AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::CleanPublishState] RSP err: %u", error);
+            TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::CleanPublishState] RSP err: %u", error);
             const Answer answer = ReadAnswer("Stop Publish Stream", body, error);
             GetDataCollector().SetTaskFinished(uint32_t(seq), int(answer.error), answer.message);
             if (seq != m_cleanSeq) {
-                AV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::CleanPublishState] RSP SEQ MISMATCHED");
+                TV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::CleanPublishState] RSP SEQ MISMATCHED");
                 return;
             }
             m_cleanSeq = 0;

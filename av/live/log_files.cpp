@@ -14,6 +14,8 @@
 namespace VUMO::AV {
 namespace {
 
+constexpr char kTag[] = "API";
+
 constexpr uint64_t kMinSize = 0x500000;
 constexpr uint64_t kMaxSize = 0x6400000;
 
@@ -51,9 +53,8 @@ void StartLogFiles(std::string folder, uint64_t maxSize) {
     SetLogFileLevel(ESYSLOG_DEBUG);
     PrintConsoleLog("SDK Version: [%s][%s], VumoLogs Folder: [%s]", GetSDKVersion(),
                     GetSDKVersion2(), folder.c_str());
-    vumolog_print(1, ESYSLOG_NOTICE, "API", __LINE__,
-                  "[SetLogLevel], level: %d, folder: %s, max size: %d", ESYSLOG_DEBUG,
-                  folder.c_str(), int(maxSize));
+    TV_LOG(ESYSLOG_NOTICE, "[SetLogLevel], level: %d, folder: %s, max size: %d", ESYSLOG_DEBUG,
+           folder.c_str(), int(maxSize));
 }
 
 }  // namespace VUMO::AV

@@ -22,13 +22,13 @@ constexpr char kUltraLine[] = "ultra_src";
 void PlayChannel::StartRecv() {
     if (m_hostLookupRuns || m_info.IsLaunchDnsQuery()) return;
     m_info.dwNextUrlIndex = 0;
-    AV_LOG(ESYSLOG_NOTICE, "[PlayChannel::StartRecv], chnIdx:%d, url count: %u", m_index,
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::StartRecv], chnIdx:%d, url count: %u", m_index,
            unsigned(m_info.lstUrlInfo.size()));
     for (const UrlInfo& url : m_info.lstUrlInfo)
-        AV_LOG(ESYSLOG_NOTICE, "\tultra src: %s, %s", BoolToString(url.isUltra),
+        TV_LOG(ESYSLOG_NOTICE, "\tultra src: %s, %s", BoolToString(url.isUltra),
                LogUrl(url.url).c_str());
     if (m_info.lstUrlInfo.empty()) {
-        AV_LOG(ESYSLOG_ERROR, "[PlayChannel::StartRecv], url count < 1.");
+        TV_LOG(ESYSLOG_ERROR, "[PlayChannel::StartRecv], url count < 1.");
         VerboseLog("Start Receive Stream Error. Contact Vumo Support");
         return FailStart(kStateNoStreamError, "no stream url");
     }
@@ -46,7 +46,7 @@ void PlayChannel::StartRecv() {
         return;
     }
     VerboseLog("Internal Error! Please contact VUMO for help.");
-    AV_LOG(ESYSLOG_ERROR, "[PlayChannel::StartRecv], VE StartRecv failed, stream: %s, ip: %s.",
+    TV_LOG(ESYSLOG_ERROR, "[PlayChannel::StartRecv], VE StartRecv failed, stream: %s, ip: %s.",
            m_info.streamId.c_str(), line.ip.c_str());
     if (hasUrl) return FailStart(kStateFatalError, "engine failed");
     FailStart(kStateNoStreamError, "stream not exist");
@@ -62,7 +62,7 @@ void PlayChannel::FailStart(VumoAVAPIState state, const char* message) {
 int PlayChannel::StartLine(const IPInfo& line, std::string url) {
     if (line.type == kUltraLine && !line.port.empty()) url = SetUrlPort(url, line.port);
     m_info.engineUrl = url;
-    AV_LOG(ESYSLOG_NOTICE, "[PlayChannel] start recv chn: %d, type: %s, ip: %s, port: %s, url: %s",
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel] start recv chn: %d, type: %s, ip: %s, port: %s, url: %s",
            m_index, line.type.c_str(), line.ip.c_str(), line.port.c_str(), LogUrl(url).c_str());
     return StartEnginePlay("PlayChannel::StartRecv", line.ip.empty() ? nullptr : line.ip.c_str());
 }
@@ -82,12 +82,12 @@ bool PlayChannel::LaunchDeprecatedDnsQuery() {
         }
     }
     if (!updated)
-        AV_LOG(ESYSLOG_WARNING, "[PlayChannel::LaunchDeprecatedDnsQuery], No Deprecated Query!");
+        TV_LOG(ESYSLOG_WARNING, "[PlayChannel::LaunchDeprecatedDnsQuery], No Deprecated Query!");
     return updated;
 }
 
 bool PlayChannel::LaunchDispatchDnsQuery(bool mayUseCache) {
-    AV_LOG(ESYSLOG_NOTICE, "[PlayChannel::LaunchDispatchDnsQuery], chnIdx: %d", m_index);
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::LaunchDispatchDnsQuery], chnIdx: %d", m_index);
     const bool deprecatedToo = GetSetting().playDispatchMode.Get() == 1;
     for (const UrlInfo& url : m_info.lstUrlInfo) {
         const bool wants = url.resolveType == kResolveDispatch ||
@@ -109,14 +109,14 @@ bool PlayChannel::LaunchDispatchDnsQuery(bool mayUseCache) {
         m_info.bLaunchDispatchDnsQuery = true;
         return true;
     }
-    AV_LOG(ESYSLOG_WARNING, "[PlayChannel::LaunchDispatchDnsQuery], No Dispatch Query!");
+    TV_LOG(ESYSLOG_WARNING, "[PlayChannel::LaunchDispatchDnsQuery], No Dispatch Query!");
     return false;
 }
 
 void PlayChannel::HandleDispatchDnsRsp(int code, const std::vector<std::string>& ips,
                                        const std::vector<std::string>& ports, uint32_t eventSeq,
                                        const std::string& sourceUrl) {
-    AV_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "[PlayChannel::HandleDispatchDnsRsp], chnIdx: %d, errCode: %d, sizeOfIP: %u, "
            "sizeOfPort: %u, state: %s",
            m_index, code, unsigned(ips.size()), unsigned(ports.size()),
@@ -124,7 +124,7 @@ void PlayChannel::HandleDispatchDnsRsp(int code, const std::vector<std::string>&
     if (eventSeq != m_info.eventSeq) return;
     m_info.bLaunchDispatchDnsQuery = false;
     if (!IsState(PlayChannelState::WaitingDnsQuery)) {
-        AV_LOG(ESYSLOG_WARNING, "[PlayChannel::HandleDispatchDnsRsp] State Mismatch");
+        TV_LOG(ESYSLOG_WARNING, "[PlayChannel::HandleDispatchDnsRsp] State Mismatch");
         return;
     }
     AddEvent("LMDispatchEnd", {{"result", BoolToString(code == 0)},
@@ -148,7 +148,7 @@ bool PlayChannel::LaunchCdnHttpDnsQuery() {
         if (launched) ++m_info.httpDnsAwaitedCount;
     }
     if (m_info.httpDnsAwaitedCount == 0) return false;
-    AV_LOG(ESYSLOG_NOTICE, "[PlayChannel::LaunchCdnHttpDnsQuery] waiting http dns rsp: %u",
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::LaunchCdnHttpDnsQuery] waiting http dns rsp: %u",
            m_info.httpDnsAwaitedCount);
     AddEvent("HttpDnsBegin");
     m_info.bLaunchCdnHttpDnsQuery = true;
@@ -157,7 +157,7 @@ bool PlayChannel::LaunchCdnHttpDnsQuery() {
 
 void PlayChannel::HandleHttpDnsRsp(bool success, const std::vector<std::string>& ips,
                                    uint32_t eventSeq, const HttpDnsQueryInfo& query) {
-    AV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandleHttpDnsRsp] success: %s, ip count: %u, domain: %s",
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandleHttpDnsRsp] success: %s, ip count: %u, domain: %s",
            BoolToString(success), unsigned(ips.size()), query.domain.c_str());
     if (eventSeq != m_info.eventSeq || !IsState(PlayChannelState::WaitingDnsQuery) ||
         m_info.httpDnsAwaitedCount == 0)

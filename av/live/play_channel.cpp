@@ -50,7 +50,7 @@ std::string PlayChannel::GetStreamID() const {
 }
 
 void PlayChannel::Reset() {
-    AV_LOG(ESYSLOG_NOTICE, "[PlayChannel::Reset] chnIdx: %d, play state: %s", m_index,
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::Reset] chnIdx: %d, play state: %s", m_index,
            Name(m_state));
     StopMonitorPlay();
     if (m_enginePlays) StopEnginePlay("PlayChannel::Reset");
@@ -75,7 +75,7 @@ void PlayChannel::PlayStream(const std::vector<ResourceType>& resourceTypes,
     const uint32_t eventSeq = NextGlobalSeq();
     m_channelID = channelID;
     const std::string& streamID = stream.streamAlias;
-    AV_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "[PlayChannel::PlayStream], chnIdx: %d, streamID: %s, eventSeq: %u, playState: %s, "
            "channelID: %s, shouldNotifyStart: %s",
            m_index, streamID.c_str(), eventSeq, Name(m_state), channelID.c_str(),
@@ -87,7 +87,7 @@ void PlayChannel::PlayStream(const std::vector<ResourceType>& resourceTypes,
                 if (self && self->m_info.eventSeq == eventSeq) self->NotifyPlayState(kStateBegin);
             });
         }
-        AV_LOG(ESYSLOG_NOTICE, "[PlayChannel::PlayStream] duplicated play request, streamID: %s",
+        TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::PlayStream] duplicated play request, streamID: %s",
                streamID.c_str());
         VerboseLog("duplicated play request, waiting sdk callback!");
         return;
@@ -107,7 +107,7 @@ void PlayChannel::PlayStream(const std::vector<ResourceType>& resourceTypes,
 // Another play takes the channel over. The engine goes on with the old one until it gets the new.
 void PlayChannel::GiveWay() {
     if (!IsPlaying()) return;
-    AV_LOG(ESYSLOG_WARNING, "[PlayChannel::PlayStream] PLAYING %s CURRENTLY",
+    TV_LOG(ESYSLOG_WARNING, "[PlayChannel::PlayStream] PLAYING %s CURRENTLY",
            m_info.streamId.c_str());
     GetDataCollector().SetTaskFinished(m_info.eventSeq, 0, "StopByUsingSameChannel");
     StopMonitorPlay();
@@ -140,7 +140,7 @@ void PlayChannel::SetPlayStreamInfo(const std::vector<ResourceType>& resourceTyp
 
 void PlayChannel::InitPlayInfo(const std::string& streamID, const std::string& params) {
     if (streamID == m_info.streamId && params == m_info.params) return;
-    AV_LOG(
+    TV_LOG(
         ESYSLOG_NOTICE,
         "[PlayChannel::InitPlayInfo] chnIdx: %d, switch to stream: %s, old stream: %s, state: %s",
         m_index, streamID.c_str(), m_info.streamId.c_str(), Name(m_state));
@@ -151,7 +151,7 @@ void PlayChannel::InitPlayInfo(const std::string& streamID, const std::string& p
 }
 
 bool PlayChannel::PlayLocalFile(const std::string& uri) {
-    AV_LOG(ESYSLOG_NOTICE, "[PlayChannel::PlayLocalFile] chnIdx: %d, uri: %s", m_index,
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::PlayLocalFile] chnIdx: %d, uri: %s", m_index,
            uri.c_str());
     GiveWay();
     m_info.Reset();
@@ -162,7 +162,7 @@ bool PlayChannel::PlayLocalFile(const std::string& uri) {
     if (StartEnginePlay("PlayChannel::PlayLocalFile", nullptr) == 0) return true;
     NotifyPlayState(kStateFatalError);
     if (!m_engine.Exists()) {
-        AV_LOG(ESYSLOG_ERROR, "[PlayChannel::PlayLocalFile] error, pVE is NULL");
+        TV_LOG(ESYSLOG_ERROR, "[PlayChannel::PlayLocalFile] error, pVE is NULL");
         VerboseLog("Fatal error, vumo engine has not been created");
     }
     return false;
@@ -185,7 +185,7 @@ void PlayChannel::StopEnginePlay(const char* caller) {
 // --- How it fares ---
 
 void PlayChannel::SetPlayState(PlayChannelState state) {
-    AV_LOG(ESYSLOG_NOTICE, "[PlayChannel::SetPlayState], chnIdx: %d, state: %s", m_index,
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::SetPlayState], chnIdx: %d, state: %s", m_index,
            Name(state));
     m_state = state;
     m_info.playState = int(state);
@@ -207,15 +207,15 @@ void PlayChannel::SetPlayState(PlayChannelState state) {
 }
 
 void PlayChannel::HandlePlaySuccess(const std::string& url, uint32_t veSeq) {
-    AV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlaySuccess] chnIdx: %d, streamUrl: %s, veSeq: %u",
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlaySuccess] chnIdx: %d, streamUrl: %s, veSeq: %u",
            m_index, LogUrl(url).c_str(), veSeq);
     if (veSeq != m_info.veSeq) {
-        AV_LOG(ESYSLOG_ERROR, "[PlayChannel::HandlePlaySuccess], seq (%x, %x) not matched!",
+        TV_LOG(ESYSLOG_ERROR, "[PlayChannel::HandlePlaySuccess], seq (%x, %x) not matched!",
                m_info.veSeq, veSeq);
         return;
     }
     if (url != m_info.engineUrl || !IsState(PlayChannelState::StartingEngine)) {
-        AV_LOG(ESYSLOG_ERROR, "[PlayChannel::HandlePlaySuccess], url(%s) or state(%s) not match.",
+        TV_LOG(ESYSLOG_ERROR, "[PlayChannel::HandlePlaySuccess], url(%s) or state(%s) not match.",
                LogUrl(m_info.engineUrl).c_str(), Name(m_state));
         return;
     }
@@ -225,7 +225,7 @@ void PlayChannel::HandlePlaySuccess(const std::string& url, uint32_t veSeq) {
 }
 
 void PlayChannel::StopPlayStream(const std::string& reason, bool stopReceive) {
-    AV_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "[PlayChannel::StopPlayStream] chnIdx: %d, streamID: %s, playState: %s, stopRecv: %s",
            m_index, m_info.streamId.c_str(), Name(m_state), BoolToString(stopReceive));
     if (IsPlaying()) {
@@ -240,7 +240,7 @@ void PlayChannel::StopPlayStream(const std::string& reason, bool stopReceive) {
 }
 
 void PlayChannel::ForceToPlayStop(VumoAVAPIState state) {
-    AV_LOG(ESYSLOG_NOTICE, "[PlayChannel::ForceToPlayStop], chnIdx: %d, state: %s", m_index,
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::ForceToPlayStop], chnIdx: %d, state: %s", m_index,
            LiveStateName(state));
     CollectPlayState();
     EndWithError(state, LiveStateName(state));
@@ -256,18 +256,18 @@ void PlayChannel::EndWithError(VumoAVAPIState state, const char* message) {
 
 void PlayChannel::HandleNetTypeDidChange(int netType) {
     if (!IsPlaying() || IsState(PlayChannelState::WaitingDnsQuery)) return;
-    AV_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "[PlayChannel::HandleNetTypeDidChange], chnIdx %d, play state: %s, streamID: %s, "
            "current type: %s",
            m_index, Name(m_state), m_info.streamId.c_str(), NetTypeName(netType));
     if (netType != kNetNone) {
-        AV_LOG(ESYSLOG_NOTICE,
+        TV_LOG(ESYSLOG_NOTICE,
                "[PlayChannel::HandleNetTypeDidChange] network is recovered , retry recv");
         AddEvent("NetworkRecovered");
         RetryRecv(true);
         return;
     }
-    AV_LOG(ESYSLOG_WARNING, "[PlayChannel::HandleNetTypeDidChange] network is down, stop ve recv");
+    TV_LOG(ESYSLOG_WARNING, "[PlayChannel::HandleNetTypeDidChange] network is down, stop ve recv");
     ++m_info.veSeq;
     StopEnginePlay("PlayChannel::HandleNetTypeDidChange");
     SetPlayState(PlayChannelState::WaitingNetworkRecover);
@@ -276,7 +276,7 @@ void PlayChannel::HandleNetTypeDidChange(int netType) {
 }
 
 void PlayChannel::OnTraceEvent(int tag, int event) {
-    AV_LOG(ESYSLOG_NOTICE, "[PlayChannel::::OnTraceEvent] tag: %d, event: %d", tag, event);
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::::OnTraceEvent] tag: %d, event: %d", tag, event);
 }
 
 // --- Reports ---
@@ -302,10 +302,10 @@ void PlayChannel::PostReport(std::function<void(const std::string& streamID)> re
 }
 
 void PlayChannel::NotifyLiveEvent(int event) {
-    AV_LOG(ESYSLOG_NOTICE, "[PlayChannel::NotifyLiveEvent], chnIdx: %d, streamID: %s, type: %s",
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::NotifyLiveEvent], chnIdx: %d, streamID: %s, type: %s",
            m_index, m_info.streamId.c_str(), LiveEventName(event));
     if (!m_info.bHasNotifyStarted && event != kPlayVideoBreak) {
-        AV_LOG(ESYSLOG_WARNING,
+        TV_LOG(ESYSLOG_WARNING,
                "[PlayChannel::NotifyLiveEvent] Has Not Notify Started, Will Not Notify Play Live "
                "Event");
         return;

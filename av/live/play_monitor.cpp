@@ -17,14 +17,14 @@ constexpr int kPlayTempDisconnected = 5;
 
 void PlayChannel::StartMonitorPlay() {
     const uint32_t cycleMs = GetSetting().playQualityMonitorCycleMs.Get();
-    AV_LOG(ESYSLOG_NOTICE, "[PlayChannel::StartMonitorPlay] chnIdx: %d, cycle: %u", m_index,
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::StartMonitorPlay] chnIdx: %d, cycle: %u", m_index,
            cycleMs);
     m_playOut = {};
     SetTimer(cycleMs, unsigned(m_index), false);
 }
 
 void PlayChannel::StopMonitorPlay() {
-    AV_LOG(ESYSLOG_NOTICE, "[PlayChannel:StopMonitorPlay] chnIdx: %d", m_index);
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel:StopMonitorPlay] chnIdx: %d", m_index);
     KillTimer(unsigned(m_index));
     m_playOut = {};
 }
@@ -44,7 +44,7 @@ void PlayChannel::CheckPlayState() {
         quality = MeasurePlayQuality(before, m_playOut, cycleMs, setting.GetPlayCalcParams());
         quality.audioBreakRate = m_breakRate.Add(m_clock(), m_playOut.breakCount, cycleMs,
                                                  setting.liveBreakSamplingDuration.Get());
-        AV_LOG(ESYSLOG_NOTICE,
+        TV_LOG(ESYSLOG_NOTICE,
                "[PlayChannel::CheckPlayState], chnIdx: %d, vf: %.2f f/s, ab: %.2f kb/s, vb: %.2f "
                "kb/s, quality: %d",
                m_index, quality.fps, quality.audioKbps, quality.videoKbps, quality.quality);
@@ -54,14 +54,14 @@ void PlayChannel::CheckPlayState() {
 
 void PlayChannel::OnPlayQualityUpdate(PlayQuality quality) {
     if (!IsPlaying()) {
-        AV_LOG(ESYSLOG_WARNING,
+        TV_LOG(ESYSLOG_WARNING,
                "[PlayChannel::OnPlayQualityUpdate], but current state is %s, STOP MONITER",
                PlayStateName(int(m_state)));
         return StopMonitorPlay();
     }
     LineInfo* line = m_info.GetCurrentLine();
     if (!line) {
-        AV_LOG(ESYSLOG_ERROR, "[PlayChannel::OnPlayQualityUpdate] NO PLAY LINE");
+        TV_LOG(ESYSLOG_ERROR, "[PlayChannel::OnPlayQualityUpdate] NO PLAY LINE");
         return;
     }
     LineRetry retry = LineRetry::None;
@@ -70,7 +70,7 @@ void PlayChannel::OnPlayQualityUpdate(PlayQuality quality) {
         if (IsState(PlayChannelState::StartingEngine) || IsState(PlayChannelState::Started)) {
             ++line->failCount;
             retry = GetLineRetryStrategy(*line, m_clock());
-            AV_LOG(ESYSLOG_NOTICE,
+            TV_LOG(ESYSLOG_NOTICE,
                    "[PlayChannel::OnPlayQualityUpdate], die count: %u, should retry: %s, ip: %s, "
                    "type: %s",
                    line->failCount, BoolToString(retry != LineRetry::None), line->ip.c_str(),
@@ -84,7 +84,7 @@ void PlayChannel::OnPlayQualityUpdate(PlayQuality quality) {
         if (isRecovered && m_info.bHasNotifyStarted) {
             NotifyLiveEvent(kPlayRetrySuccess);
         } else if (isRecovered) {
-            AV_LOG(ESYSLOG_NOTICE, "[PlayChannel::OnPlayQualityUpdate], %s first time play begin",
+            TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::OnPlayQualityUpdate], %s first time play begin",
                    m_info.streamId.c_str());
             m_info.bHasNotifyStarted = true;
             NotifyPlayState(kStateBegin);
@@ -117,7 +117,7 @@ void PlayChannel::CollectPlayState() {
         m_engine.Use("PlayChannel::GetPlayoutState",
                      [&](auto& engine) { return engine.GetPlayOutStatus(m_index, &m_playOut); });
     if (m_playOut.audioBytes + m_playOut.videoBytes == 0) {
-        AV_LOG(ESYSLOG_WARNING, "[PlayChannel::GetPlayoutState] NO PLAYOUT DATA STAT.");
+        TV_LOG(ESYSLOG_WARNING, "[PlayChannel::GetPlayoutState] NO PLAYOUT DATA STAT.");
         return;
     }
     AddEvent("PlayStat",

@@ -62,7 +62,7 @@ double BreakRate::Add(int64_t nowSec, int breakCount, uint32_t cycleMs, uint32_t
                       : breakCount * 60.0 / std::max<double>(double(elapsed) + cycleMs / 1000, 1);
     if (rate < 0) {
         const double last = m_samples.size() > 1 ? m_samples[m_samples.size() - 2].rate : 0;
-        AV_LOG(ESYSLOG_ERROR,
+        TV_LOG(ESYSLOG_ERROR,
                "[PlayChannel::CalculateLiveBreakRate], illegal audioBreakRate: %.2f, fix to "
                "audioBreakRateOfLastTime: %.2f",
                rate, last);
@@ -75,7 +75,7 @@ double BreakRate::Add(int64_t nowSec, int breakCount, uint32_t cycleMs, uint32_t
 
 LineRetry GetLineRetryStrategy(const LineInfo& line, int64_t nowSec) {
     if (nowSec - line.aliveTimeSec <= kMaxSilenceSec) return LineRetry::None;
-    AV_LOG(ESYSLOG_ERROR, "[GetLineRetryStrategy], maybe tcp broken");
+    TV_LOG(ESYSLOG_ERROR, "[GetLineRetryStrategy], maybe tcp broken");
     return line.hasBeenViable ? LineRetry::SameLine : LineRetry::NextLine;
 }
 

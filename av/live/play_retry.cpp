@@ -49,17 +49,17 @@ bool PlayChannel::RetryRecv(bool currentLine) {
             }
         }
     } else {
-        AV_LOG(ESYSLOG_ERROR, "[PlayChannel::RetryRecv] NO OTHER OPTION %s, ABORT",
+        TV_LOG(ESYSLOG_ERROR, "[PlayChannel::RetryRecv] NO OTHER OPTION %s, ABORT",
                m_info.streamId.c_str());
     }
     StopEnginePlay("PlayChannel::RetryRecv");
-    AV_LOG(ESYSLOG_ERROR, "[PlayChannel::RetryRecv], failed.");
+    TV_LOG(ESYSLOG_ERROR, "[PlayChannel::RetryRecv], failed.");
     return false;
 }
 
 void PlayChannel::RetryRecvWithDelay(bool currentLine, uint32_t delayMs) {
     const Moment moment{m_info.eventSeq, m_info.veSeq};
-    AV_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "[PlayChannel::RetryRecvWithDelay] scheduled to retry recv in %u ms, chnIdx: %d, "
            "current line: %s, eventSeq: %u, veSeq: %u",
            delayMs, m_index, BoolToString(currentLine), moment.eventSeq, moment.veSeq);
@@ -73,14 +73,14 @@ void PlayChannel::RetryRecvWithDelay(bool currentLine, uint32_t delayMs) {
 
 void PlayChannel::RetryAfterDelay(bool currentLine, Moment moment) {
     if (moment.eventSeq != m_info.eventSeq || moment.veSeq != m_info.veSeq) {
-        AV_LOG(ESYSLOG_NOTICE,
+        TV_LOG(ESYSLOG_NOTICE,
                "[PlayChannel::RetryRecvWithDelay] veSeq not matched, old veSeq: %u, current veSeq: "
                "%u",
                moment.veSeq, m_info.veSeq);
         return;
     }
     if (!GetSetting().IsNetworkConnected()) {
-        AV_LOG(ESYSLOG_ERROR,
+        TV_LOG(ESYSLOG_ERROR,
                "[PlayChannel::RetryRecvWithDelay] network has been down, waiting network recover");
         return;
     }
@@ -90,24 +90,24 @@ void PlayChannel::RetryAfterDelay(bool currentLine, Moment moment) {
 
 void PlayChannel::HandlePlayError(const std::string& url, uint32_t veSeq, int disconnectDetail,
                                   const std::string& detail) {
-    AV_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "[PlayChannel::HandlePlayError] chnIdx: %d, streamUrl: %s, veSeq: %u, disconnectDetail: "
            "%d",
            m_index, LogUrl(url).c_str(), veSeq, disconnectDetail);
     if (veSeq != m_info.veSeq) {
-        AV_LOG(ESYSLOG_ERROR, "[PlayChannel::HandlePlayError], seq (%x, %x) not matched!",
+        TV_LOG(ESYSLOG_ERROR, "[PlayChannel::HandlePlayError], seq (%x, %x) not matched!",
                m_info.veSeq, veSeq);
         return;
     }
     const bool hasStarted = IsState(PlayChannelState::Started);
     if ((!hasStarted && !IsState(PlayChannelState::StartingEngine)) || url != m_info.engineUrl) {
-        AV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlayError], url(%s) or state(%s) not match.",
+        TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlayError], url(%s) or state(%s) not match.",
                LogUrl(m_info.engineUrl).c_str(), PlayStateName(int(m_state)));
         return;
     }
     if (disconnectDetail == kDeniedByServer) {
         if (HandlePlayDenied(detail)) return;
-        AV_LOG(ESYSLOG_WARNING,
+        TV_LOG(ESYSLOG_WARNING,
                "[PlayChannel::HandlePlayError], Didn't Handle Play Deny, Continue The Origin "
                "Process");
     }
@@ -139,7 +139,7 @@ uint32_t PlayChannel::CountLines() const {
 // --- Turned away ---
 
 bool PlayChannel::HandlePlayDenied(const std::string& detail) {
-    AV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlayDenied], chnIdx: %d, deniedInfo: %s", m_index,
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlayDenied], chnIdx: %d, deniedInfo: %s", m_index,
            detail.c_str());
     AddEvent("PlayDenied", {{"denied_info", detail}});
     const int64_t now = m_clock();
@@ -151,7 +151,7 @@ bool PlayChannel::HandlePlayDenied(const std::string& detail) {
     }
     const CVumoJson json(detail.c_str());
     const int action = json["action"].GetInt();
-    AV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlayDenied] action: %s, PlayDenyRetryCount: %u",
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlayDenied] action: %s, PlayDenyRetryCount: %u",
            PlayDenyActionName(action), m_info.PlayDenyRetryCount);
     switch (action) {
         case kStopPlay:
@@ -182,7 +182,7 @@ void PlayChannel::HandleDeniedStop(int error) {
 // Dispatch answers only a play that waits for it. False: nothing was asked, the play goes on as
 // after any other error.
 bool PlayChannel::Redispatch() {
-    AV_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "[PlayChannel::HandlePlayDenied], chnIdx: %d, launch play dispatch again", m_index);
     if (!LaunchDispatchDnsQuery(false)) return false;
     ++m_info.veSeq;
@@ -202,7 +202,7 @@ bool PlayChannel::HandlePlayDenyRedirect(const CVumoJson& detail) {
         ports.push_back(std::to_string(servers[i]["port"].GetInt()));
     }
     if (ips.empty()) {
-        AV_LOG(ESYSLOG_ERROR,
+        TV_LOG(ESYSLOG_ERROR,
                "[PlayChannel::HandlePlayDenyRedirect], chnIdx: %d, No Available Redirect IPs or "
                "Ports",
                m_index);

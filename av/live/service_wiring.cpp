@@ -63,7 +63,7 @@ bool VumoAVApiImpl::IsBadContent(uint32_t seq, const std::string& url, const std
     m_collector.SetTaskEvent(seq, "HttpContentError");
     m_setting.EnableHttps(true);
     m_callbacks.OnDomainNameUpdated(m_setting.GetMainDomain(), m_setting.GetBackupDomain(), true);
-    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::InitHttpCenter] http content error");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::InitHttpCenter] http content error");
     return true;
 }
 
@@ -75,7 +75,7 @@ void VumoAVApiImpl::InitNetMonitor() {
 }
 
 void VumoAVApiImpl::NetStateChanged(VUMONetType type) {
-    AV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::NetStateChanged] nettype: %s", NetTypeName(type));
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::NetStateChanged] nettype: %s", NetTypeName(type));
     m_http->SetNeedsCleanCacheConnections();
     if (m_setting.netType.Get() != uint32_t(type)) {
         m_setting.netType.Set(uint32_t(type));

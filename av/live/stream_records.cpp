@@ -14,6 +14,8 @@
 namespace VUMO::AV {
 namespace {
 
+constexpr char kTag[] = "StreamMgr";
+
 std::vector<std::string> ReadTexts(const CVumoJson& array) {
     std::vector<std::string> texts;
     for (unsigned i = 0; i < array.GetArraySize(); ++i) texts.push_back(array[i].GetStdString());
@@ -62,9 +64,8 @@ bool ExpandUrlTemplates(const std::vector<ServerInfo>& templates, const std::str
             return other.protocol == server.protocol;
         });
         if (onePerProtocol && exists) {
-            vumolog_print(1, ESYSLOG_NOTICE, "StreamMgr", __LINE__,
-                          "[FormatUrl] exist one %s url, skip %s",
-                          ProtocolTypeName(server.protocol), server.url.c_str());
+            TV_LOG(ESYSLOG_NOTICE, "[FormatUrl] exist one %s url, skip %s",
+                   ProtocolTypeName(server.protocol), server.url.c_str());
             continue;
         }
         const Setting& setting = GetSetting();

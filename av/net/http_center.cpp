@@ -122,10 +122,10 @@ int CVumoHttpCenter::StartRequest(const HttpRequestBuilder& builder,
     const auto generate = SeqGenerator.Get();
     const int seq = generate ? generate() : static_cast<int>(NextGlobalSeq());
     if (!response) {
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
-                      "[CVumoHttpCenter::StartRequestInner] seq: %d, rsp is nullptr, will not "
-                      "launch req!",
-                      seq);
+        TV_LOG(ESYSLOG_ERROR,
+               "[CVumoHttpCenter::StartRequestInner] seq: %d, rsp is nullptr, will not "
+               "launch req!",
+               seq);
         return 0;
     }
     RequestInfo request;
@@ -164,21 +164,21 @@ void CVumoHttpCenter::LaunchTry(RequestInfo request) {
     const bool controlled = m_frequency.ShouldControl(
         url, threshold ? threshold() : kDefaultThreshold, vumo_steady_ms());
     if (controlled || !ok) {
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
-                      "[CVumoHttpCenter::StartRequestInner] req result: %d, frequence controled: "
-                      "%d",
-                      ok, controlled);
+        TV_LOG(ESYSLOG_ERROR,
+               "[CVumoHttpCenter::StartRequestInner] req result: %d, frequence controled: "
+               "%d",
+               ok, controlled);
         Respond(request, nullptr, controlled ? kHttpFrequencyLimited : kHttpBuilderRefused);
         return;
     }
 
     request.startMs = vumo_steady_ms();
     CURL* easy = request.client->Handle();
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[CVumoHttpCenter::StartRequestInner] handle: %p, started req: %d, retry count: "
-                  "%d, current running req count: %d, url: %s",
-                  easy, request.seq, request.retryCount, static_cast<int>(m_requests.size()) + 1,
-                  LogUrl(url).c_str());
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CVumoHttpCenter::StartRequestInner] handle: %p, started req: %d, retry count: "
+           "%d, current running req count: %d, url: %s",
+           easy, request.seq, request.retryCount, static_cast<int>(m_requests.size()) + 1,
+           LogUrl(url).c_str());
     m_requests[easy] = std::move(request);
     curl_multi_add_handle(m_multi, easy);
 }
@@ -212,11 +212,11 @@ void CVumoHttpCenter::CollectFinished() {
         auto found = m_requests.extract(easy);
         if (!found) continue;
         RequestInfo request = std::move(found.mapped());
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[CVumoHttpCenter::CheckFinishedCallback] handle: %p, seq: %d, time "
-                      "consumed: %llu",
-                      easy, request.seq,
-                      static_cast<unsigned long long>(vumo_steady_ms() - request.startMs));
+        TV_LOG(ESYSLOG_NOTICE,
+               "[CVumoHttpCenter::CheckFinishedCallback] handle: %p, seq: %d, time "
+               "consumed: %llu",
+               easy, request.seq,
+               static_cast<unsigned long long>(vumo_steady_ms() - request.startMs));
         OnRequestFinished(result, std::move(request));
     }
     if (m_forceNewConnection && m_requests.empty()) CleanConnections();
@@ -231,21 +231,21 @@ void CVumoHttpCenter::OnRequestFinished(CURLcode result, RequestInfo request) {
     const auto retry = [&](int lineIndex) {
         ++request.retryCount;
         request.lineIndex = lineIndex;
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[CVumoHttpCenter::OnRequestFinished] retry sending seq %d success, retry "
-                      "count: %d",
-                      request.seq, request.retryCount);
+        TV_LOG(ESYSLOG_NOTICE,
+               "[CVumoHttpCenter::OnRequestFinished] retry sending seq %d success, retry "
+               "count: %d",
+               request.seq, request.retryCount);
         StartTry(std::move(request));
     };
 
     if (const auto decide = ErrorActionHandler.Get(); error != 0 && decide) {
         const int tried = request.retryCount + 1;
         const std::string ip = client->GetPrimaryIp();
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
-                      "[CVumoHttpCenter::OnRequestFinished], handle: %p, seq: %u, HTTP CLIENT "
-                      "ERROR: %d, has tried %d times, url: %s, ip: %s, port:%u",
-                      client->Handle(), request.seq, error, tried, LogUrl(url).c_str(), ip.c_str(),
-                      client->GetPort());
+        TV_LOG(ESYSLOG_ERROR,
+               "[CVumoHttpCenter::OnRequestFinished], handle: %p, seq: %u, HTTP CLIENT "
+               "ERROR: %d, has tried %d times, url: %s, ip: %s, port:%u",
+               client->Handle(), request.seq, error, tried, LogUrl(url).c_str(), ip.c_str(),
+               client->GetPort());
         const HttpErrorAction action =
             decide(url, ip, client->GetPort(), request.seq, error, tried);
         if (action != HttpErrorAction::GiveUp && request.retryCount < kMaxRetries)
@@ -254,10 +254,10 @@ void CVumoHttpCenter::OnRequestFinished(CURLcode result, RequestInfo request) {
 
     const int status = static_cast<int>(client->GetResponseCode());
     if (error == 0 && status != 200) {
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
-                      "[CVumoHttpCenter::OnRequestFinished], handle: %p, seq: %d, http rsp code: "
-                      "%d, url: %s",
-                      client->Handle(), request.seq, status, LogUrl(url).c_str());
+        TV_LOG(ESYSLOG_ERROR,
+               "[CVumoHttpCenter::OnRequestFinished], handle: %p, seq: %d, http rsp code: "
+               "%d, url: %s",
+               client->Handle(), request.seq, status, LogUrl(url).c_str());
         error = kHttpStatusError | status;
     }
     if (const auto handle = ResponseHeaderHandler.Get()) handle(url, client->GetResponseHeader());
@@ -273,9 +273,9 @@ void CVumoHttpCenter::SetNeedsCleanCacheConnections() {
         if (m_closed) return;
         if (m_requests.empty()) return CleanConnections();
         if (m_forceNewConnection) return;
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[CVumoHttpCenter::SetNeedsCleanCacheConnections] will FOURCE NEW CONNECTION "
-                      "for all new req!");
+        TV_LOG(ESYSLOG_NOTICE,
+               "[CVumoHttpCenter::SetNeedsCleanCacheConnections] will FOURCE NEW CONNECTION "
+               "for all new req!");
         m_forceNewConnection = true;
     });
 }
@@ -283,19 +283,18 @@ void CVumoHttpCenter::SetNeedsCleanCacheConnections() {
 void CVumoHttpCenter::CleanConnections() {
     const TlsUse tls;
     if (!tls) return;
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[CVumoHttpCenter::SetNeedsCleanCacheConnections] CLEANUP MULTI HANDLE %p.",
-                  m_multi);
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CVumoHttpCenter::SetNeedsCleanCacheConnections] CLEANUP MULTI HANDLE %p.", m_multi);
     const CURLMcode result = curl_multi_cleanup(m_multi);
     if (result != CURLM_OK)
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
-                      "[CVumoHttpCenter::SetNeedsCleanCacheConnections] CLEANUP MULTI HANDLE "
-                      "FAILED %d",
-                      result);
+        TV_LOG(ESYSLOG_ERROR,
+               "[CVumoHttpCenter::SetNeedsCleanCacheConnections] CLEANUP MULTI HANDLE "
+               "FAILED %d",
+               result);
     m_sockets.clear();
     CreateMulti();
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[CVumoHttpCenter::SetNeedsCleanCacheConnections] new multi: %p", m_multi);
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpCenter::SetNeedsCleanCacheConnections] new multi: %p",
+           m_multi);
     m_forceNewConnection = false;
 }
 
@@ -341,9 +340,9 @@ int CVumoHttpCenter::CURLSocketCallback(CURL* easy, curl_socket_t socket, int wh
                                         void*) {
     static constexpr const char* kActions[] = {"CURL_POLL_NONE", "CURL_POLL_IN", "CURL_POLL_OUT",
                                                "CURL_POLL_INOUT", "CURL_POLL_REMOVE"};
-    vumolog_print(1, ESYSLOG_DEBUG, kTag, __LINE__,
-                  "[CVumoHttpCenter::CURLSocketCallback] handle: %p, socket: %d, action: %s", easy,
-                  socket, what >= 0 && what <= CURL_POLL_REMOVE ? kActions[what] : "UNKOWN");
+    TV_LOG(ESYSLOG_DEBUG,
+           "[CVumoHttpCenter::CURLSocketCallback] handle: %p, socket: %d, action: %s", easy, socket,
+           what >= 0 && what <= CURL_POLL_REMOVE ? kActions[what] : "UNKOWN");
     auto* self = static_cast<CVumoHttpCenter*>(user);
     if (what == CURL_POLL_NONE) return 0;
     if (what == CURL_POLL_REMOVE) {

@@ -30,21 +30,19 @@ CURLcode OnTlsContext(CURL*, void* tlsContext, void*) {
     std::string pem;
     int count = 0;
     if (const auto load = RootCertLoader.Get(); load && load(pem)) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[CVumoHttpClient::CURLSSLCtxCallback] use pem from config file");
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::CURLSSLCtxCallback] use pem from config file");
         count = SetTrustedCerts(context, pem);
     }
     if (count == 0) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[CVumoHttpClient::CURLSSLCtxCallback] use default pem");
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::CURLSSLCtxCallback] use default pem");
         const bool serviceOnly = VUMO::AV::GetSetting().IsDefaultFlexibleDomain();
         count = SetTrustedCerts(
             context, GetBuiltInCACerts(serviceOnly ? CABundle::Service : CABundle::Full));
     }
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[CVumoHttpClient::CURLSSLCtxCallback] certificate added, ca count: %d, consume "
-                  "time total: %llu ms",
-                  count, static_cast<unsigned long long>(vumo_steady_ms() - begin));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CVumoHttpClient::CURLSSLCtxCallback] certificate added, ca count: %d, consume "
+           "time total: %llu ms",
+           count, static_cast<unsigned long long>(vumo_steady_ms() - begin));
     const auto serverTime = ServerTimeGetter.Get();
     SetVerifyTime(context, serverTime ? serverTime() : 0);
     return CURLE_OK;
@@ -67,8 +65,7 @@ CVumoHttpClient::CVumoHttpClient(bool forceNewConnection)
         curl_easy_setopt(m_easy, option, value);
     };
     if (forceNewConnection) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[CVumoHttpClient::CVumoHttpClient] FORCE NEW CONNECTION!");
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::CVumoHttpClient] FORCE NEW CONNECTION!");
         set(CURLOPT_FRESH_CONNECT, 1L);
     }
     set(CURLOPT_HEADERFUNCTION, WriteHeader);
@@ -141,8 +138,8 @@ bool CVumoHttpClient::Upload(const std::string& url, const std::string& fieldNam
     curl_mime_name(part, fieldName.c_str());
     if (curl_mime_filedata(part, filePath.c_str()) != CURLE_OK) return false;
     curl_mime_type(part, "application/octet-stream");
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[CVumoHttpClient::Upload] handle: %p, name: %s", m_easy, fieldName.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::Upload] handle: %p, name: %s", m_easy,
+           fieldName.c_str());
     return curl_easy_setopt(m_easy, CURLOPT_MIMEPOST, m_form) == CURLE_OK;
 }
 
@@ -201,9 +198,8 @@ size_t CVumoHttpClient::WriteHeader(char* data, size_t size, size_t count, void*
     if (self->m_header.size() + length > kMaxHeader) return 0;
     self->m_header.append(data, length);
     if (length == 2)  // the empty line that ends the headers
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[CVumoHttpClient::WriteHeader] handle: %p, total: %d", self->m_easy,
-                      static_cast<int>(self->m_header.size()));
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::WriteHeader] handle: %p, total: %d", self->m_easy,
+               static_cast<int>(self->m_header.size()));
     return length;
 }
 
@@ -212,18 +208,16 @@ size_t CVumoHttpClient::WriteBody(char* data, size_t size, size_t count, void* u
     const size_t length = size * count;
     if (self->m_body.size() + length > self->maxBody) return 0;
     self->m_body.append(data, length);
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[CVumoHttpClient::WriteBody] handle: %p, length: %d, total: %d", self->m_easy,
-                  static_cast<int>(length), static_cast<int>(self->m_body.size()));
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::WriteBody] handle: %p, length: %d, total: %d",
+           self->m_easy, static_cast<int>(length), static_cast<int>(self->m_body.size()));
     return length;
 }
 
 int CVumoHttpClient::Debug(CURL* handle, curl_infotype type, char* text, size_t size, void*) {
     if (type != CURLINFO_TEXT) return 0;
     const std::string_view content = WithoutQuery({text, size});
-    vumolog_print(1, ESYSLOG_DEBUG, kTag, __LINE__,
-                  "[CVumoHttpClient::Debug] handle: %p, type: %d, content: %.*s", handle, type,
-                  static_cast<int>(content.size()), content.data());
+    TV_LOG(ESYSLOG_DEBUG, "[CVumoHttpClient::Debug] handle: %p, type: %d, content: %.*s", handle,
+           type, static_cast<int>(content.size()), content.data());
     return 0;
 }
 
@@ -233,9 +227,8 @@ void CVumoHttpClient::CollectData(int seq, const HttpStatisticsHandler& handler)
     const std::string ip = GetPrimaryIp();
     texts.emplace_back("n_0_primary_ip", ip);
     if (!ip.empty())
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[CVumoHttpClient::CollectData] handle: %p, primary ip: %s", m_easy,
-                      ip.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::CollectData] handle: %p, primary ip: %s", m_easy,
+               ip.c_str());
     if (m_forceNewConnection) texts.emplace_back("force_new_connection", "true");
 
     static constexpr struct {
@@ -254,16 +247,15 @@ void CVumoHttpClient::CollectData(int seq, const HttpStatisticsHandler& handler)
         const double seconds = Seconds(m_easy, time.info);
         if (seconds < 0) continue;
         numbers.emplace_back(time.key, static_cast<int>(seconds * 1000));
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[CVumoHttpClient::CollectData] handle: %p, %s: %.3f", m_easy, time.words,
-                      seconds);
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::CollectData] handle: %p, %s: %.3f", m_easy,
+               time.words, seconds);
     }
     curl_off_t speed = 0;
     if (curl_easy_getinfo(m_easy, CURLINFO_SPEED_UPLOAD_T, &speed) == CURLE_OK) {
         numbers.emplace_back("n_7_upload_speed_BytesPerSec", static_cast<int>(speed));
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[CVumoHttpClient::CollectData] handle: %p, upload speed %lld bytes/sec",
-                      m_easy, static_cast<long long>(speed));
+        TV_LOG(ESYSLOG_NOTICE,
+               "[CVumoHttpClient::CollectData] handle: %p, upload speed %lld bytes/sec", m_easy,
+               static_cast<long long>(speed));
     }
     if (handler) handler(seq, "http_time", std::move(numbers), std::move(texts));
 }
@@ -280,42 +272,39 @@ constexpr unsigned kIPv6 = 10;
 int SetupHttpClient(const VUMO::BASE::HttpClientPtr& client, const std::string& url,
                     const HostAddresses& addresses, const std::string& userAgent) {
     if (addresses.empty()) {
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "[SetupHttpClient] DNS FAILED, url: %s",
-                      LogUrl(url).c_str());
+        TV_LOG(ESYSLOG_ERROR, "[SetupHttpClient] DNS FAILED, url: %s", LogUrl(url).c_str());
         return kHttpSetupNoAddress;
     }
     std::string port = GetUrlPort(url);
     if (port.empty()) port = url.starts_with("https") ? "443" : "80";
     const ResolvedAddress& address = addresses[client->lineIndex % addresses.size()];
     client->AddConnectTo(address.family == kIPv6 ? "[" + address.text + "]" : address.text, port);
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[SetupHttpClient], url: %s, ip: %s, port: %s, tried count: %d, line index: %d",
-                  LogUrl(url).c_str(), address.text.c_str(), port.c_str(), client->retryCount,
-                  client->lineIndex);
+    TV_LOG(ESYSLOG_NOTICE,
+           "[SetupHttpClient], url: %s, ip: %s, port: %s, tried count: %d, line index: %d",
+           LogUrl(url).c_str(), address.text.c_str(), port.c_str(), client->retryCount,
+           client->lineIndex);
     client->SetUserAgent(userAgent);
     return kHttpSetupOk;
 }
 
 int HttpClientGet(const VUMO::BASE::HttpClientPtr& client, const std::string& url,
                   const HostAddresses& addresses) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[HttpClientGet] url: %s, ip count: %u",
-                  LogUrl(url).c_str(), static_cast<unsigned>(addresses.size()));
+    TV_LOG(ESYSLOG_NOTICE, "[HttpClientGet] url: %s, ip count: %u", LogUrl(url).c_str(),
+           static_cast<unsigned>(addresses.size()));
     if (const int result = SetupHttpClient(client, url, addresses, BuildUserAgent())) return result;
     if (client->SetUrl(url)) return kHttpSetupOk;
-    vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "[HttpClientGet] HTTP CLIENT FAILED, url: %s",
-                  LogUrl(url).c_str());
+    TV_LOG(ESYSLOG_ERROR, "[HttpClientGet] HTTP CLIENT FAILED, url: %s", LogUrl(url).c_str());
     return kHttpSetupRefused;
 }
 
 int HttpClientUpload(const VUMO::BASE::HttpClientPtr& client, const std::string& url,
                      std::string_view body, bool json, const HostAddresses& addresses,
                      const std::string& userAgent) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[HttpClientUpload] url: %s, ip count: %u, data length: %u", LogUrl(url).c_str(),
-                  static_cast<unsigned>(addresses.size()), static_cast<unsigned>(body.size()));
+    TV_LOG(ESYSLOG_NOTICE, "[HttpClientUpload] url: %s, ip count: %u, data length: %u",
+           LogUrl(url).c_str(), static_cast<unsigned>(addresses.size()),
+           static_cast<unsigned>(body.size()));
     if (const int result = SetupHttpClient(client, url, addresses, userAgent)) return result;
     if (client->Post(url, body, json)) return kHttpSetupOk;
-    vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
-                  "[HttpClientUpload] HTTP CLIENT FAILED, url: %s", LogUrl(url).c_str());
+    TV_LOG(ESYSLOG_ERROR, "[HttpClientUpload] HTTP CLIENT FAILED, url: %s", LogUrl(url).c_str());
     return kHttpSetupRefused;
 }

@@ -205,8 +205,7 @@ void init_log(const char* path, const char* nextPath, const char* lastPath, uint
     LogWriter::Files files{{path, nextPath, lastPath}, maxSize};
     RunOnLog([files = std::move(files)] { Writer().Start(files); });
     vumolog_set_hook(1, vumo_log_hook);
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "*** SDK Version: %s[%x]", GetSDKBuildTag(),
-                  GetSDKBuildTime());
+    TV_LOG(ESYSLOG_NOTICE, "*** SDK Version: %s[%x]", GetSDKBuildTag(), GetSDKBuildTime());
 }
 
 void close_log() {
@@ -216,7 +215,7 @@ void close_log() {
 void remove_log_after_upload() {
     RunOnLog([] {
         Writer().Restart();
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[remove_log_after_upload]");
+        TV_LOG(ESYSLOG_NOTICE, "[remove_log_after_upload]");
     });
 }
 

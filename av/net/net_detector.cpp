@@ -57,9 +57,8 @@ NetDetectRequest NetDetectorTcp::ChooseServer(const NetDetectRequest& request) {
             chosen.port = server.port;
         }
     }
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[NetDetector::StartDetect] %s server host:%s, port:%u",
-                  request.host.empty() ? "inline" : "custom", chosen.host.c_str(), chosen.port);
+    TV_LOG(ESYSLOG_NOTICE, "[NetDetector::StartDetect] %s server host:%s, port:%u",
+           request.host.empty() ? "inline" : "custom", chosen.host.c_str(), chosen.port);
     return chosen;
 }
 
@@ -77,15 +76,13 @@ void NetDetectorTcp::StartDetect(const NetDetectRequest& request, NetDetectHandl
     waiting.push_back(std::move(done));
     if (!result.isConnected) return Notify(std::move(result));
     if (server.host.empty()) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[NetDetector::StartDetect] not available detect server");
+        TV_LOG(ESYSLOG_NOTICE, "[NetDetector::StartDetect] not available detect server");
         result.isReachable = true;
         return Notify(std::move(result));
     }
     if (waiting.size() > 1) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[NetDetector::StartDetect] is detecting %s now, pending count:%u",
-                      key.c_str(), static_cast<unsigned>(waiting.size()));
+        TV_LOG(ESYSLOG_NOTICE, "[NetDetector::StartDetect] is detecting %s now, pending count:%u",
+               key.c_str(), static_cast<unsigned>(waiting.size()));
         return;
     }
     if (server.resolve) return Resolve(std::move(result));

@@ -23,7 +23,7 @@ public:
 
 private:
     static int Log(const char* name) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[NetMonitorLINUX::%s] empty impl", name);
+        TV_LOG(ESYSLOG_NOTICE, "[NetMonitorLINUX::%s] empty impl", name);
         return 0;
     }
 };
@@ -53,8 +53,7 @@ NetMonitor::~NetMonitor() {
 }
 
 void NetMonitor::SetNetChangedDelegate(std::function<void(VUMO::AV::VUMONetType)> delegate) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[NetMonitor::SetNetChangedDelegate] %p",
-                  static_cast<void*>(&delegate));
+    TV_LOG(ESYSLOG_NOTICE, "[NetMonitor::SetNetChangedDelegate] %p", static_cast<void*>(&delegate));
     m_netChanged = std::move(delegate);
 }
 

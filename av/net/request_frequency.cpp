@@ -4,6 +4,8 @@
 
 namespace VUMO::BASE {
 
+static constexpr char kTag[] = "HttpCenter";
+
 bool RequestFrequency::ShouldControl(const std::string& url, int threshold, uint64_t nowMs) {
     const std::string path = url.substr(0, url.find('?'));
     if (path.empty()) return false;
@@ -24,10 +26,10 @@ bool RequestFrequency::ShouldControl(const std::string& url, int threshold, uint
     std::deque<uint64_t>& starts = entry->second;
     expire(starts);
     if (!isNew)
-        vumolog_print(1, ESYSLOG_NOTICE, "HttpCenter", __LINE__,
-                      "[CVumoHttpCenter::ShouldControlRequestFrequence] url: %s vectorSize: %d, "
-                      "threshold: %d",
-                      path.c_str(), static_cast<int>(starts.size()), threshold);
+        TV_LOG(ESYSLOG_NOTICE,
+               "[CVumoHttpCenter::ShouldControlRequestFrequence] url: %s vectorSize: %d, "
+               "threshold: %d",
+               path.c_str(), static_cast<int>(starts.size()), threshold);
     if (threshold > 0 && starts.size() > static_cast<size_t>(threshold)) return true;
     starts.push_back(nowMs);
     return false;

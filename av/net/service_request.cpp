@@ -20,6 +20,8 @@ using VUMO::AV::GetSetting;
 
 namespace {
 
+constexpr char kTag[] = "ConnComm";
+
 // Never logged.
 constexpr const char* kSecrets[] = {"signature", "liteSign",    "session_secret",
                                     "AppSecret", "third_token", "tv_key"};
@@ -74,8 +76,8 @@ std::string BuildReqFromJson(const rapidjson::Document& document, bool jsonForm,
     AesKeyIv context;
     const vumo::strutf8 cipher = AesEncrypt(context, ToText(document), key, key);
     const std::string hex = HexEncodeToString(cipher.data(), cipher.length()).str();
-    vumolog_print(1, ESYSLOG_DEBUG, "ConnComm", __LINE__, "[%s]: %s",
-                  label ? label : "BuildReqFromJson", LogText(document).c_str());
+    TV_LOG(ESYSLOG_DEBUG, "[%s]: %s", label ? label : "BuildReqFromJson",
+           LogText(document).c_str());
     return jsonForm ? "{\"s\":\"" + hex + "\"}" : "s=" + hex;
 }
 

@@ -8,6 +8,8 @@
 
 namespace VUMO::BASE {
 
+static constexpr char kTag[] = "SocketEvent";
+
 CVumoSocketEvent::CVumoSocketEvent(int fd, Callback callback)
     : m_fd(fd), m_callback(std::move(callback)), m_table(vumotask_get_current_fevent()) {}
 
@@ -29,9 +31,8 @@ bool CVumoSocketEvent::SelectEvent(int events) {
         if (const int unwanted = (VUMOFE_READ | VUMOFE_WRITE) & ~events)
             vumofe_unset(m_table, m_fd, unwanted);
     }
-    vumolog_print(1, ESYSLOG_DEBUG, "SocketEvent", __LINE__,
-                  "[CVumoSocketEvent::SelectEvent] vumofe_%s socket:%d event:%d result:%d",
-                  add ? "add" : "set", m_fd, events, result);
+    TV_LOG(ESYSLOG_DEBUG, "[CVumoSocketEvent::SelectEvent] vumofe_%s socket:%d event:%d result:%d",
+           add ? "add" : "set", m_fd, events, result);
     return result == 0;
 }
 

@@ -56,8 +56,7 @@ int SetTrustedCerts(SSL_CTX* context, std::string_view pem) {
         X509_STORE_set_flags(cache.store, X509_V_FLAG_TRUSTED_FIRST | X509_V_FLAG_PARTIAL_CHAIN);
         cache.count = ReadCertificates(pem, [](X509* certificate) {
             if (X509_STORE_add_cert(cache.store, certificate) == 1) return true;
-            vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
-                          "[CVumoHttpClient::CURLSSLCtxCallback] error adding certificate");
+            TV_LOG(ESYSLOG_ERROR, "[CVumoHttpClient::CURLSSLCtxCallback] error adding certificate");
             return false;
         });
     }
@@ -70,14 +69,12 @@ void SetVerifyTime(SSL_CTX* context, uint64_t seconds) {
     X509_VERIFY_PARAM* param = SSL_CTX_get0_param(context);
     if (seconds != 0) {
         X509_VERIFY_PARAM_set_time(param, static_cast<time_t>(seconds));
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[CVumoHttpClient::CURLSSLCtxCallback] set check time %llu",
-                      static_cast<unsigned long long>(seconds));
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::CURLSSLCtxCallback] set check time %llu",
+               static_cast<unsigned long long>(seconds));
         return;
     }
     X509_VERIFY_PARAM_set_flags(param, X509_V_FLAG_NO_CHECK_TIME);
-    vumolog_print(1, ESYSLOG_WARNING, kTag, __LINE__,
-                  "[CVumoHttpClient::CURLSSLCtxCallback] NO CHECK TIME!");
+    TV_LOG(ESYSLOG_WARNING, "[CVumoHttpClient::CURLSSLCtxCallback] NO CHECK TIME!");
 }
 
 }  // namespace VUMO::BASE

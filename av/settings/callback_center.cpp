@@ -22,8 +22,7 @@ bool CallbackCenter::Init() {
 }
 
 void CallbackCenter::Uninit() {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "KEY_COMMON [CallbackCenter::Uninit] clean all callback");
+    TV_LOG(ESYSLOG_NOTICE, "KEY_COMMON [CallbackCenter::Uninit] clean all callback");
     // One above the stamp beats a registration that is still on its way.
     const auto clear = [](auto& slot, std::recursive_mutex& mutex) {
         std::lock_guard lock(mutex);
@@ -42,8 +41,7 @@ void CallbackCenter::SetSlot(Slot<T>& slot, std::recursive_mutex& mutex, Value v
                              uint32_t seq) {
     std::lock_guard lock(mutex);
     if (seq < slot.stamp) {
-        vumolog_print(1, ESYSLOG_WARNING, kTag, __LINE__,
-                      "[CallbackCenter::SetCallbackInner], old req, abandon!");
+        TV_LOG(ESYSLOG_WARNING, "[CallbackCenter::SetCallbackInner], old req, abandon!");
         return;
     }
     slot.value = std::move(value);
@@ -101,10 +99,10 @@ void CallbackCenter::OnPlayStateUpdate(const char* userID, const char* channelID
                                        VumoAVAPIState state, const char* streamID) {
     PostToMainTask([this, user = std::string(Text(userID)), channel = std::string(Text(channelID)),
                     state, stream = std::string(Text(streamID))] {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[CallbackCenter::OnPlayStateUpdate], pszUserID = %s, pszChannelID = %s, "
-                      "eState = %s, pszStreamID = %s",
-                      user.c_str(), channel.c_str(), LiveStateName(state), stream.c_str());
+        TV_LOG(ESYSLOG_NOTICE,
+               "[CallbackCenter::OnPlayStateUpdate], pszUserID = %s, pszChannelID = %s, "
+               "eState = %s, pszStreamID = %s",
+               user.c_str(), channel.c_str(), LiveStateName(state), stream.c_str());
         CallLive([&](IVumoLiveCallback& callback) {
             callback.OnPlayStateUpdate(user.c_str(), channel.c_str(), state, stream.c_str());
         });
@@ -127,9 +125,9 @@ void CallbackCenter::OnLogoutChannel(const char* userID, const char* channelID, 
 }
 
 void CallbackCenter::OnDisconnected(const char* userID, const char* channelID, unsigned error) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[CallbackCenter::OnDisconnected], pszUserID = %s, pszChannelID=%s, uiErr=%d",
-                  Text(userID), Text(channelID), static_cast<int>(error));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CallbackCenter::OnDisconnected], pszUserID = %s, pszChannelID=%s, uiErr=%d",
+           Text(userID), Text(channelID), static_cast<int>(error));
     CallLive(
         [&](IVumoLiveCallback& callback) { callback.OnDisconnected(userID, channelID, error); });
 }
@@ -160,37 +158,37 @@ void CallbackCenter::OnAVEngineStop() {
 
 void CallbackCenter::OnRecordBegin(const char* streamID, const char* path) {
     IVumoLiveCallback2* callback = m_live2.value;
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[CallbackCenter::OnRecordBegin], pszStreamID = %s, pszPath = %s, "
-                  "m_pCallback2 = %p",
-                  Text(streamID), Text(path), static_cast<void*>(callback));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CallbackCenter::OnRecordBegin], pszStreamID = %s, pszPath = %s, "
+           "m_pCallback2 = %p",
+           Text(streamID), Text(path), static_cast<void*>(callback));
     if (callback) callback->OnRecordBegin(streamID, path);
 }
 
 void CallbackCenter::OnRecordEnd(const char* streamID, const char* path, int reason) {
     IVumoLiveCallback2* callback = m_live2.value;
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[CallbackCenter::OnRecordEnd], pszStreamID = %s, pszPath = %s, reason = %d, "
-                  "m_pCallback2 = %p",
-                  Text(streamID), Text(path), reason, static_cast<void*>(callback));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CallbackCenter::OnRecordEnd], pszStreamID = %s, pszPath = %s, reason = %d, "
+           "m_pCallback2 = %p",
+           Text(streamID), Text(path), reason, static_cast<void*>(callback));
     if (callback) callback->OnRecordEnd(streamID, path, reason);
 }
 
 void CallbackCenter::OnRecordVideoSizeChanged(const char* streamID, int width, int height) {
     IVumoLiveCallback2* callback = m_live2.value;
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[CallbackCenter::OnRecordVideoSizeChanged], pszStreamID = %s, wdith = %d, "
-                  "height = %d, m_pCallback2 = %p",
-                  Text(streamID), width, height, static_cast<void*>(callback));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CallbackCenter::OnRecordVideoSizeChanged], pszStreamID = %s, wdith = %d, "
+           "height = %d, m_pCallback2 = %p",
+           Text(streamID), width, height, static_cast<void*>(callback));
     if (callback) callback->OnRecordVideoSizeChanged(streamID, width, height);
 }
 
 void CallbackCenter::OnRecordRemoteMicOperation(const char* streamID, int operation, int reason) {
     IVumoLiveCallback2* callback = m_live2.value;
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[CallbackCenter::OnRecordRemoteMicOperation], pszStreamID = %s, operation = %d, "
-                  "reason = %d, m_pCallback2 = %p",
-                  Text(streamID), operation, reason, static_cast<void*>(callback));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CallbackCenter::OnRecordRemoteMicOperation], pszStreamID = %s, operation = %d, "
+           "reason = %d, m_pCallback2 = %p",
+           Text(streamID), operation, reason, static_cast<void*>(callback));
     if (callback) callback->OnRecordRemoteMicOperation(streamID, operation, reason);
 }
 
@@ -203,10 +201,10 @@ void CallbackCenter::OnRecordFilePath(const char* streamID, const char* path, in
 void CallbackCenter::OnExternalRecordEnd(int engineChannel, const char* path, int reason) {
     IVumoLiveCallback2* callback = m_live2.value;
     const int channel = engineChannel - GetEngineMaxChannels();
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[CallbackCenter::OnExternalRecordEnd], channel = %d, pszPath = %s, reason = %d, "
-                  "m_pCallback2 = %p",
-                  channel, Text(path), reason, static_cast<void*>(callback));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CallbackCenter::OnExternalRecordEnd], channel = %d, pszPath = %s, reason = %d, "
+           "m_pCallback2 = %p",
+           channel, Text(path), reason, static_cast<void*>(callback));
     if (callback) callback->OnExternalRecordEnd(channel, path, reason);
 }
 
@@ -253,50 +251,44 @@ void CallbackCenter::OnChannelAudioData(int channel, const AVE::ChannelAudioFram
 }
 
 void CallbackCenter::OnOrbexEvent(int event, EventInfo* info) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[CallbackCenter::OnOrbexEvent] event: %d",
-                  event);
+    TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnOrbexEvent] event: %d", event);
     std::lock_guard lock(m_liveEvent.mutex);
     if (IVumoLiveEventCallback* callback = m_liveEvent.value) callback->OnOrbexEvent(event, info);
 }
 
 void CallbackCenter::OnInitDone(int error) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[CallbackCenter::OnInitDone] error: %d",
-                  error);
+    TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnInitDone] error: %d", error);
     CallDelegate(m_initDone, error);
     if (m_initResultDelivered.exchange(true)) return;
     std::lock_guard lock(m_liveMutex);
     if (IVumoLiveCallback2* callback = m_live2.value) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "KEY_COMMON [CallbackCenter::OnInitDone] callback2 OnInitSDK %d", error);
+        TV_LOG(ESYSLOG_NOTICE, "KEY_COMMON [CallbackCenter::OnInitDone] callback2 OnInitSDK %d",
+               error);
         callback->OnInitSDK(error);
     } else if (IVumoLiveCallback* older = m_live.value) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "KEY_COMMON [CallbackCenter::OnInitDone] callback OnInitSDK %d", error);
+        TV_LOG(ESYSLOG_NOTICE, "KEY_COMMON [CallbackCenter::OnInitDone] callback OnInitSDK %d",
+               error);
         older->OnInitSDK(error);
     } else {
-        vumolog_print(1, ESYSLOG_WARNING, kTag, __LINE__,
-                      "[CallbackCenter::OnInitDone] NO CALLBACK");
+        TV_LOG(ESYSLOG_WARNING, "[CallbackCenter::OnInitDone] NO CALLBACK");
     }
 }
 
 void CallbackCenter::OnDomainNameUpdated(const std::string& main, const std::string& backup,
                                          bool useHttps) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[CallbackCenter::OnDomainNameUpdated] main: %s, backup: %s", main.c_str(),
-                  backup.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnDomainNameUpdated] main: %s, backup: %s",
+           main.c_str(), backup.c_str());
     CallDelegate(m_domainName, main, backup, useHttps);
 }
 
 void CallbackCenter::OnCACertUpdated(const std::string& certificate) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[CallbackCenter::OnCACertUpdated] cert lenth: %u",
-                  static_cast<unsigned>(certificate.size()));
+    TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnCACertUpdated] cert lenth: %u",
+           static_cast<unsigned>(certificate.size()));
     CallDelegate(m_caCert, certificate);
 }
 
 void CallbackCenter::OnNetTypeChanged(int netType) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[CallbackCenter::OnNetTypeChanged] nt: %d",
-                  netType);
+    TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnNetTypeChanged] nt: %d", netType);
     CallDelegate(m_netType, netType);
 }
 

@@ -10,12 +10,12 @@ constexpr char kTag[] = "CompCenter";
 }  // namespace
 
 int CompCenter::Init() {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[CompCenter::Init]");
+    TV_LOG(ESYSLOG_NOTICE, "[CompCenter::Init]");
     return 0;
 }
 
 int CompCenter::UnInit() {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[CompCenter::UnInit]");
+    TV_LOG(ESYSLOG_NOTICE, "[CompCenter::UnInit]");
     return 0;
 }
 

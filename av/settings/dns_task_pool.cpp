@@ -21,9 +21,8 @@ CVUMOTaskIO* DnsTaskPool::GetDNSTask() {
         m_tasks, {}, [](const auto& entry) { return entry.second.timeouts; });
     CVUMOTaskIO* task = best == m_tasks.end() ? nullptr : best->first;
     const uint32_t timeouts = task ? best->second.timeouts : UINT32_MAX;
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[GetDNSTask] get dns task, task pointer:%p, minimal timeout count:%u",
-                  static_cast<void*>(task), timeouts);
+    TV_LOG(ESYSLOG_NOTICE, "[GetDNSTask] get dns task, task pointer:%p, minimal timeout count:%u",
+           static_cast<void*>(task), timeouts);
     if (task && (timeouts == 0 || m_tasks.size() >= kMaxTasks)) return task;
 
     const std::string name = "dns-" + std::to_string(nextName++);
@@ -31,26 +30,26 @@ CVUMOTaskIO* DnsTaskPool::GetDNSTask() {
     added->Start();
     task = added.get();
     m_tasks[task] = {std::move(added), 0};
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[GetDNSTask] no task or all tasks are timeout. create new task, task name:%s, "
-                  "task pointer:%p",
-                  name.c_str(), static_cast<void*>(task));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[GetDNSTask] no task or all tasks are timeout. create new task, task name:%s, "
+           "task pointer:%p",
+           name.c_str(), static_cast<void*>(task));
     return task;
 }
 
 void DnsTaskPool::IncDNSTaskTimeoutCount(CVUMOTaskIO* task) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[IncDNSTaskTimeoutCount] increase dns task timeout count, task pointer:%p",
-                  static_cast<void*>(task));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[IncDNSTaskTimeoutCount] increase dns task timeout count, task pointer:%p",
+           static_cast<void*>(task));
     std::lock_guard lock(m_mutex);
     const auto found = m_tasks.find(task);
     if (found != m_tasks.end()) ++found->second.timeouts;
 }
 
 void DnsTaskPool::ResetDNSTaskTimeoutCount(CVUMOTaskIO* task) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[ResetDNSTaskTimeoutCount] reset dns task timeout count, task pointer:%p",
-                  static_cast<void*>(task));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[ResetDNSTaskTimeoutCount] reset dns task timeout count, task pointer:%p",
+           static_cast<void*>(task));
     std::lock_guard lock(m_mutex);
     const auto found = m_tasks.find(task);
     if (found != m_tasks.end()) found->second.timeouts = 0;

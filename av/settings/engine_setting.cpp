@@ -26,17 +26,17 @@ int GetEngineMaxChannels() {
 }
 
 void EngineSetting::ConfigEngineBeforeCreate() {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[EngineSetting::ConfigEngineBeforeCreate]");
+    TV_LOG(ESYSLOG_NOTICE, "[EngineSetting::ConfigEngineBeforeCreate]");
     const unsigned channels = maxPlayChannelCount.Get();
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "KEY_VE_CFG [EngineSetting::ConfigEngineBeforeCreate] max play channel count: %u",
-                  channels);
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_VE_CFG [EngineSetting::ConfigEngineBeforeCreate] max play channel count: %u",
+           channels);
     if (const auto set = g_setConfig.load())
         set(("max_channels=" + std::to_string(channels)).c_str());
 }
 
 void EngineSetting::ConfigEngineBeforeStarted() {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[EngineSetting::ConfigEngineBeforeStarted]");
+    TV_LOG(ESYSLOG_NOTICE, "[EngineSetting::ConfigEngineBeforeStarted]");
 }
 
 }  // namespace VUMO::AV

@@ -49,8 +49,8 @@ bool ReplaceFile(const std::string& path, std::string_view data) {
 
 void WritePattern(const std::string& key, std::string_view stored) {
     if (!ReplaceFile(CVumoLocalPattern::GetPatternFilePath() + key, stored))
-        vumolog_print(1, ESYSLOG_WARNING, kTag, __LINE__,
-                      "[CVumoLocalPattern::SaveLocalPattern], write local pattern file error");
+        TV_LOG(ESYSLOG_WARNING,
+               "[CVumoLocalPattern::SaveLocalPattern], write local pattern file error");
 }
 
 }  // namespace
@@ -62,9 +62,8 @@ void CVumoLocalPattern::SaveLocalPattern(const std::string& content, const std::
         std::lock_guard lock(m_mutex);
         m_cache[key] = content;
     }
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[CVumoLocalPattern::SaveLocalPattern] %s, content size: %u", key.c_str(),
-                  static_cast<unsigned>(content.size()));
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLocalPattern::SaveLocalPattern] %s, content size: %u",
+           key.c_str(), static_cast<unsigned>(content.size()));
     if (content.empty() || content.size() > kMaxContent) return;
     // Enciphered here: when "log" gets to it, the application may be another one, or none.
     std::string stored = GetEncryptContent(content, choice);
@@ -74,18 +73,17 @@ void CVumoLocalPattern::SaveLocalPattern(const std::string& content, const std::
 
 bool CVumoLocalPattern::GetContentFromLocalPattern(const std::string& key, std::string& content,
                                                    PatternKey choice) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[CVumoLocalPattern::GetContentFromLocalPattern] enter. filename: %s",
-                  key.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLocalPattern::GetContentFromLocalPattern] enter. filename: %s",
+           key.c_str());
     if (key.empty()) return false;
     {
         std::lock_guard lock(m_mutex);
         const auto found = m_cache.find(key);
         if (found != m_cache.end()) {
             content = found->second;
-            vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                          "[CVumoLocalPattern::GetContentFromLocalPattern], get %s from cache",
-                          key.c_str());
+            TV_LOG(ESYSLOG_NOTICE,
+                   "[CVumoLocalPattern::GetContentFromLocalPattern], get %s from cache",
+                   key.c_str());
             return true;
         }
     }
@@ -104,26 +102,25 @@ bool CVumoLocalPattern::GetContentFromLocalPattern(const std::string& key, std::
             std::lock_guard lock(m_mutex);
             m_missing.insert(path);
         }
-        vumolog_print(1, ESYSLOG_WARNING, kTag, __LINE__,
-                      "[CVumoLocalPattern::GetContentFromLocalPattern], read %s ERROR",
-                      key.c_str());
+        TV_LOG(ESYSLOG_WARNING, "[CVumoLocalPattern::GetContentFromLocalPattern], read %s ERROR",
+               key.c_str());
         return false;
     }
     const int64_t size = file.GetSize();
     if (size > static_cast<int64_t>(kMaxContent)) {
-        vumolog_print(1, ESYSLOG_WARNING, kTag, __LINE__,
-                      "[CVumoLocalPattern::GetContentFromLocalPattern], file to large, is not "
-                      "illeagle");
+        TV_LOG(ESYSLOG_WARNING,
+               "[CVumoLocalPattern::GetContentFromLocalPattern], file to large, is not "
+               "illeagle");
         return false;
     }
     if (size <= 0) return false;
     std::string stored(size, '\0');
     const int64_t count = file.Read(stored.data(), stored.size());
     if (count <= 0) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[CVumoLocalPattern::GetContentFromLocalPattern], read local pattern file %s "
-                      "size zero",
-                      key.c_str());
+        TV_LOG(ESYSLOG_NOTICE,
+               "[CVumoLocalPattern::GetContentFromLocalPattern], read local pattern file %s "
+               "size zero",
+               key.c_str());
         return false;
     }
     stored.resize(count);
@@ -134,13 +131,13 @@ bool CVumoLocalPattern::GetContentFromLocalPattern(const std::string& key, std::
         std::lock_guard lock(m_mutex);
         m_cache[key] = content;
     }
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[CVumoLocalPattern::GetContentFromLocalPattern] read %s success, size: %u, "
-                  "consume time read: %llu ms, decrypt: %llu, total: %llu ms",
-                  key.c_str(), static_cast<unsigned>(content.size()),
-                  static_cast<unsigned long long>(readAt - begin),
-                  static_cast<unsigned long long>(end - readAt),
-                  static_cast<unsigned long long>(end - begin));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CVumoLocalPattern::GetContentFromLocalPattern] read %s success, size: %u, "
+           "consume time read: %llu ms, decrypt: %llu, total: %llu ms",
+           key.c_str(), static_cast<unsigned>(content.size()),
+           static_cast<unsigned long long>(readAt - begin),
+           static_cast<unsigned long long>(end - readAt),
+           static_cast<unsigned long long>(end - begin));
     return true;
 }
 
@@ -149,9 +146,8 @@ bool CVumoLocalPattern::DecryptContent(std::string_view stored, std::string& con
     content.clear();
     const PatternSecret secret = GetSecret(choice);
     if (secret.id == 0)
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
-                      "[CVumoLocalPattern::GetDecryptContent] APPID: %u, sign size: %u", secret.id,
-                      static_cast<unsigned>(secret.material.size()));
+        TV_LOG(ESYSLOG_ERROR, "[CVumoLocalPattern::GetDecryptContent] APPID: %u, sign size: %u",
+               secret.id, static_cast<unsigned>(secret.material.size()));
     content = DecryptPattern(stored, secret).value_or("");
     return !content.empty();
 }
@@ -159,8 +155,7 @@ bool CVumoLocalPattern::DecryptContent(std::string_view stored, std::string& con
 std::string CVumoLocalPattern::GetEncryptContent(std::string_view content, PatternKey choice) {
     const PatternSecret secret = GetSecret(choice);
     if (secret.id == 0)
-        vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__,
-                      "[CVumoLocalPattern::GetDecryptContent] APPID IS ZERO");
+        TV_LOG(ESYSLOG_ERROR, "[CVumoLocalPattern::GetDecryptContent] APPID IS ZERO");
     return EncryptPattern(content, secret);
 }
 
@@ -169,8 +164,7 @@ std::string CVumoLocalPattern::GetPatternFilePath() {
     size_t separator = path.rfind('\\');
     if (separator == std::string::npos) separator = path.rfind('/');
     if (separator == std::string::npos) {
-        vumolog_print(1, ESYSLOG_WARNING, kTag, __LINE__,
-                      "[CVumoLocalPattern::GetPatternFilePath], cannot find file path");
+        TV_LOG(ESYSLOG_WARNING, "[CVumoLocalPattern::GetPatternFilePath], cannot find file path");
         return {};
     }
     return path.substr(0, separator + 1);

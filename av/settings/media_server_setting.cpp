@@ -14,50 +14,46 @@ constexpr char kTag[] = "Setting";
 
 void MediaServerSetting::SetTargetPlayInfoStrategy(int strategy) {
     std::lock_guard lock(m_mutex);
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[Setting::SetTargetPlayInfoStrategy], enter. old: %s, new: %s, effective: %s",
-                  InfoStrategyName(m_play.target), InfoStrategyName(strategy),
-                  InfoStrategyName(m_play.effective));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[Setting::SetTargetPlayInfoStrategy], enter. old: %s, new: %s, effective: %s",
+           InfoStrategyName(m_play.target), InfoStrategyName(strategy),
+           InfoStrategyName(m_play.effective));
     m_play.SetTarget(strategy);
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[Setting::SetTargetPlayInfoStrategy], effective: %s",
-                  InfoStrategyName(m_play.effective));
+    TV_LOG(ESYSLOG_NOTICE, "[Setting::SetTargetPlayInfoStrategy], effective: %s",
+           InfoStrategyName(m_play.effective));
 }
 
 void MediaServerSetting::SetTargetPublishInfoStrategy(int strategy) {
     std::lock_guard lock(m_mutex);
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[Setting::SetTargetPublishInfoStrategy], old: %s, new: %s, effective: %s",
-                  InfoStrategyName(m_publish.target), InfoStrategyName(strategy),
-                  InfoStrategyName(m_publish.effective));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[Setting::SetTargetPublishInfoStrategy], old: %s, new: %s, effective: %s",
+           InfoStrategyName(m_publish.target), InfoStrategyName(strategy),
+           InfoStrategyName(m_publish.effective));
     m_publish.SetTarget(strategy);
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[Setting::SetTargetPublishInfoStrategy], effective: %s",
-                  InfoStrategyName(m_publish.effective));
+    TV_LOG(ESYSLOG_NOTICE, "[Setting::SetTargetPublishInfoStrategy], effective: %s",
+           InfoStrategyName(m_publish.effective));
 }
 
 void MediaServerSetting::SetEffectivePlayInfoStrategy(int strategy) {
     std::lock_guard lock(m_mutex);
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[Setting::SetEffectivePlayInfoStrategy], enter. target: %s, old: %s, new: %s",
-                  InfoStrategyName(m_play.target), InfoStrategyName(m_play.effective),
-                  InfoStrategyName(strategy));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[Setting::SetEffectivePlayInfoStrategy], enter. target: %s, old: %s, new: %s",
+           InfoStrategyName(m_play.target), InfoStrategyName(m_play.effective),
+           InfoStrategyName(strategy));
     m_play.SetEffective(strategy);
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[Setting::SetEffectivePlayInfoStrategy], effective: %s",
-                  InfoStrategyName(m_play.effective));
+    TV_LOG(ESYSLOG_NOTICE, "[Setting::SetEffectivePlayInfoStrategy], effective: %s",
+           InfoStrategyName(m_play.effective));
 }
 
 void MediaServerSetting::SetEffectivePublishInfoStrategy(int strategy) {
     std::lock_guard lock(m_mutex);
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[Setting::SetEffectivePublishInfoStrategy], target: %s, old: %s, new: %s",
-                  InfoStrategyName(m_publish.target), InfoStrategyName(m_publish.effective),
-                  InfoStrategyName(strategy));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[Setting::SetEffectivePublishInfoStrategy], target: %s, old: %s, new: %s",
+           InfoStrategyName(m_publish.target), InfoStrategyName(m_publish.effective),
+           InfoStrategyName(strategy));
     m_publish.SetEffective(strategy);
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[Setting::SetEffectivePublishInfoStrategy], effective: %s",
-                  InfoStrategyName(m_publish.effective));
+    TV_LOG(ESYSLOG_NOTICE, "[Setting::SetEffectivePublishInfoStrategy], effective: %s",
+           InfoStrategyName(m_publish.effective));
 }
 
 void MediaServerSetting::Strategy::SetTarget(int strategy) {
@@ -90,17 +86,15 @@ int MediaServerSetting::GetEffectivePublishInfoStrategy() const {
 }
 
 void MediaServerSetting::AddServerCmdResult(int type, bool success) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[Setting::AddServerCmdResult] type: %s, success: %s", DomainTypeName(type),
-                  BoolToString(success));
+    TV_LOG(ESYSLOG_NOTICE, "[Setting::AddServerCmdResult] type: %s, success: %s",
+           DomainTypeName(type), BoolToString(success));
     if (type < kCmdRead || type > kCmdReport) return;
     std::lock_guard lock(m_mutex);
     m_failures[type] = success ? 0 : m_failures[type] + 1;
     if (type == kCmdRead) m_play.effective = m_play.target;
     if (type == kCmdWrite) m_publish.effective = m_publish.target;
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[Setting::AddServerCmdResult] effective play: %s, publish: %s",
-                  InfoStrategyName(m_play.effective), InfoStrategyName(m_publish.effective));
+    TV_LOG(ESYSLOG_NOTICE, "[Setting::AddServerCmdResult] effective play: %s, publish: %s",
+           InfoStrategyName(m_play.effective), InfoStrategyName(m_publish.effective));
 }
 
 uint32_t MediaServerSetting::GetServerCmdFailures(int type) const {
@@ -115,8 +109,8 @@ std::vector<SourceProtocol> MediaServerSetting::GetPlayTypeOrder() const {
 
 void MediaServerSetting::SetPlayTypeOrder(std::vector<SourceProtocol> order) {
     for (size_t i = 0; i < order.size(); ++i)
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "%s, %u, type: %s", "SetPlayTypeOrder",
-                      static_cast<unsigned>(i), SourceProtocolName(order[i]));
+        TV_LOG(ESYSLOG_NOTICE, "%s, %u, type: %s", "SetPlayTypeOrder", static_cast<unsigned>(i),
+               SourceProtocolName(order[i]));
     std::lock_guard lock(m_mutex);
     m_playTypeOrder = std::move(order);
 }
@@ -127,20 +121,18 @@ std::vector<ResourceType> MediaServerSetting::GetAppPlayResourceType() const {
 }
 
 void MediaServerSetting::SetAppPlayResourceType(std::vector<ResourceType> types) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[Setting::SetAppPlayResourceType], resource type count: %u",
-                  static_cast<unsigned>(types.size()));
+    TV_LOG(ESYSLOG_NOTICE, "[Setting::SetAppPlayResourceType], resource type count: %u",
+           static_cast<unsigned>(types.size()));
     for (ResourceType type : types)
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "\tresource type:%s",
-                      ResourceTypeName(type));
+        TV_LOG(ESYSLOG_NOTICE, "\tresource type:%s", ResourceTypeName(type));
     std::lock_guard lock(m_mutex);
     m_playResourceTypes = std::move(types);
 }
 
 void MediaServerSetting::SetList(std::vector<ServerInfo>& list, std::vector<ServerInfo> servers,
                                  const char* name) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[Setting::%s], server count: %u", name,
-                  static_cast<unsigned>(servers.size()));
+    TV_LOG(ESYSLOG_NOTICE, "[Setting::%s], server count: %u", name,
+           static_cast<unsigned>(servers.size()));
     std::lock_guard lock(m_mutex);
     list = std::move(servers);
 }
@@ -185,10 +177,9 @@ std::vector<ServerInfo> MediaServerSetting::GetPublishCdnServerInfo() const {
 void MediaServerSetting::SetDispatchInfo(DispatchTable table) {
     for (const auto& [resource, protocols] : table)
         for (const auto& [protocol, info] : protocols)
-            vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                          "[Setting::SetDispatchInfo], %s:%s:%s reusable:%s",
-                          ResourceTypeName(resource), ProtocolTypeName(protocol), info.url.c_str(),
-                          BoolToString(info.reusable));
+            TV_LOG(ESYSLOG_NOTICE, "[Setting::SetDispatchInfo], %s:%s:%s reusable:%s",
+                   ResourceTypeName(resource), ProtocolTypeName(protocol), info.url.c_str(),
+                   BoolToString(info.reusable));
     std::lock_guard lock(m_mutex);
     m_dispatch = std::move(table);
 }

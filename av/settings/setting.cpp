@@ -67,7 +67,7 @@ bool Setting::Init(uint32_t appID, const AppSignature& signature) {
         m_writeDomain.clear();
         m_reportDomain.clear();
     }
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[Setting::Init], app id: %u", appID);
+    TV_LOG(ESYSLOG_NOTICE, "[Setting::Init], app id: %u", appID);
     UpdateUrlsIfInited();
     return true;
 }
@@ -100,7 +100,7 @@ std::string Setting::Copy(const std::string& text) const {
 
 uint32_t Setting::GetAppID() const {
     const uint32_t appID = m_appID;
-    if (appID == 0) vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "%s, app id is 0", "GetAppID");
+    if (appID == 0) TV_LOG(ESYSLOG_ERROR, "%s, app id is 0", "GetAppID");
     return appID;
 }
 
@@ -167,8 +167,7 @@ std::string Setting::GetPublishDeviceDesc() const {
 }
 
 void Setting::SetNetworkConnected(bool connected) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[Setting::SetNetworkConnected] connected: %s",
-                  BoolToString(connected));
+    TV_LOG(ESYSLOG_NOTICE, "[Setting::SetNetworkConnected] connected: %s", BoolToString(connected));
     m_networkConnected = connected;
     GetAVSignals().NetworkConnected(connected);
 }
@@ -177,13 +176,12 @@ void Setting::SetServerSystemTime(uint64_t seconds) {
     std::lock_guard lock(m_mutex);
     m_serverTimeKnown = seconds != 0;
     if (!m_serverTimeKnown) {
-        vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                      "[Setting::SetServerSystemTime] systemTime is zero");
+        TV_LOG(ESYSLOG_NOTICE, "[Setting::SetServerSystemTime] systemTime is zero");
         return;
     }
     m_serverTimeOffset = static_cast<int64_t>(seconds) - UptimeSec();
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[Setting::SetServerSystemTime] delta %lld",
-                  static_cast<long long>(seconds - GetCurrentTimeMs() / 1000));
+    TV_LOG(ESYSLOG_NOTICE, "[Setting::SetServerSystemTime] delta %lld",
+           static_cast<long long>(seconds - GetCurrentTimeMs() / 1000));
 }
 
 uint64_t Setting::GetServerTime() const {
@@ -193,10 +191,10 @@ uint64_t Setting::GetServerTime() const {
 }
 
 void Setting::SetPlayCalcParams(const PlayCalcParams& p) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[Setting::SetPlayCalcParams], B1: %d, B2: %d, B3: %d, W0: %.2f, W1: %.2f, "
-                  "W2: %.2f, W3: %.2f, G1: %.2f, G2: %.2f, G3: %.2f",
-                  p.B1, p.B2, p.B3, p.W0, p.W1, p.W2, p.W3, p.G1, p.G2, p.G3);
+    TV_LOG(ESYSLOG_NOTICE,
+           "[Setting::SetPlayCalcParams], B1: %d, B2: %d, B3: %d, W0: %.2f, W1: %.2f, "
+           "W2: %.2f, W3: %.2f, G1: %.2f, G2: %.2f, G3: %.2f",
+           p.B1, p.B2, p.B3, p.W0, p.W1, p.W2, p.W3, p.G1, p.G2, p.G3);
     std::lock_guard lock(m_mutex);
     m_playCalc = p;
 }
@@ -207,10 +205,10 @@ PlayCalcParams Setting::GetPlayCalcParams() const {
 }
 
 void Setting::SetPublishCalcParams(const PublishCalcParams& p) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[Setting::SetPublishCalcParams], a: %.2f, c1: %.2f, c2: %.2f, Gfps: %.2f, "
-                  "G1: %.2f, G2: %.2f, G3: %.2f",
-                  p.a, p.c1, p.c2, p.Gfps, p.G1, p.G2, p.G3);
+    TV_LOG(ESYSLOG_NOTICE,
+           "[Setting::SetPublishCalcParams], a: %.2f, c1: %.2f, c2: %.2f, Gfps: %.2f, "
+           "G1: %.2f, G2: %.2f, G3: %.2f",
+           p.a, p.c1, p.c2, p.Gfps, p.G1, p.G2, p.G3);
     std::lock_guard lock(m_mutex);
     m_publishCalc = p;
 }
@@ -221,8 +219,8 @@ PublishCalcParams Setting::GetPublishCalcParams() const {
 }
 
 void Setting::SetDomainIps(std::map<std::string, std::vector<std::string>> domains) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[Setting::SetDomainIps], domain cnt:%d",
-                  static_cast<int>(domains.size()));
+    TV_LOG(ESYSLOG_NOTICE, "[Setting::SetDomainIps], domain cnt:%d",
+           static_cast<int>(domains.size()));
     std::lock_guard lock(m_mutex);
     m_domainIps = std::move(domains);
 }

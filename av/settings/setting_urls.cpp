@@ -16,7 +16,7 @@ ServiceUrls BuildUrls(const std::string& prefix, const ServiceUrls& labels,
 }
 
 void LogVariant(const char* name) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[Setting::%s]", name);
+    TV_LOG(ESYSLOG_NOTICE, "[Setting::%s]", name);
 }
 
 }  // namespace
@@ -34,13 +34,12 @@ void Setting::UpdateBaseUrl() {
     m_flexibleHttpUrl = "http" + flexible;
     m_flexibleHttpsUrl = "https" + flexible;
     BuildServiceUrls();
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[Setting::UpdateBaseUrl] biz: %d, test env: %s, base: [%s][%s], hb: [%s][%s], "
-                  "report: [%s][%s], flexible: %s",
-                  static_cast<int>(GetBizType()), BoolToString(m_testEnv), m_urls.base.c_str(),
-                  m_backupUrls.base.c_str(), m_urls.heartbeat.c_str(),
-                  m_backupUrls.heartbeat.c_str(), m_urls.report.c_str(),
-                  m_backupUrls.report.c_str(), m_flexibleHttpUrl.c_str());
+    TV_LOG(ESYSLOG_NOTICE,
+           "[Setting::UpdateBaseUrl] biz: %d, test env: %s, base: [%s][%s], hb: [%s][%s], "
+           "report: [%s][%s], flexible: %s",
+           static_cast<int>(GetBizType()), BoolToString(m_testEnv), m_urls.base.c_str(),
+           m_backupUrls.base.c_str(), m_urls.heartbeat.c_str(), m_backupUrls.heartbeat.c_str(),
+           m_urls.report.c_str(), m_backupUrls.report.c_str(), m_flexibleHttpUrl.c_str());
 }
 
 void Setting::BuildServiceUrls() {
@@ -97,9 +96,8 @@ void Setting::SetUseAlphaEnv(bool alpha) {
 }
 
 void Setting::SetMainDomain(const std::string& main, const std::string& backup, bool useHttps) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[Setting::SetMainDomain] main: %s, backup: %s, useHttps: %d", main.c_str(),
-                  backup.c_str(), useHttps);
+    TV_LOG(ESYSLOG_NOTICE, "[Setting::SetMainDomain] main: %s, backup: %s, useHttps: %d",
+           main.c_str(), backup.c_str(), useHttps);
     {
         std::lock_guard lock(m_mutex);
         m_mainDomain = main;
@@ -123,8 +121,8 @@ void Setting::EnableHttps(bool enable) {
 
 void Setting::SetSpecificDomain(const std::string& read, const std::string& write,
                                 const std::string& report) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "%s, read: %s, write: %s, report: %s",
-                  "SetSpecificDomain", read.c_str(), write.c_str(), report.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "%s, read: %s, write: %s, report: %s", "SetSpecificDomain", read.c_str(),
+           write.c_str(), report.c_str());
     {
         std::lock_guard lock(m_mutex);
         m_readDomain = read;
@@ -141,7 +139,7 @@ bool Setting::SetUsingSpecificDomain(bool use) {
         m_useSpecificDomain = use;
     }
     UpdateUrlsIfInited();
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[Setting::SetUsingSpecificDomain] %d", use);
+    TV_LOG(ESYSLOG_NOTICE, "[Setting::SetUsingSpecificDomain] %d", use);
     return use;
 }
 

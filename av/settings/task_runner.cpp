@@ -7,6 +7,8 @@
 
 namespace VUMO::AV {
 
+static constexpr char kTag[] = "TaskRunner";
+
 using BASE::CVumoQueueRunner;
 
 bool IsOnTask(CVUMOTaskBase* task) {
@@ -24,9 +26,9 @@ void RunOnMainTask(Job job) {
 
 bool RunOnMainTaskAndWait(Job job) {
     if (MediaThreadScope::IsActive() && !IsOnTask(GetMainTask())) {
-        vumolog_print(1, ESYSLOG_ERROR, "TaskRunner", __LINE__,
-                      "[RunOnMainTaskAndWait] refused: a callback that comes on a media thread "
-                      "called a function that waits");
+        TV_LOG(ESYSLOG_ERROR,
+               "[RunOnMainTaskAndWait] refused: a callback that comes on a media thread "
+               "called a function that waits");
         return false;
     }
     RunOnTaskAndWait(std::move(job), GetMainTask());

@@ -11,6 +11,8 @@
 
 namespace {
 
+constexpr char kTag[] = "DBO";
+
 constexpr size_t kBufferBytes = 1024 * 1024;
 constexpr int kOpenAttempts = 6;
 
@@ -20,8 +22,6 @@ std::string Scramble(std::string_view text) {
     VUMO::AV::ScrambleText(out, VUMO::AV::GetServiceValues().databaseScrambleKey);
     return out;
 }
-
-#define DBO_LOG(level, ...) vumolog_print(1, level, "DBO", __LINE__, __VA_ARGS__)
 
 }  // namespace
 
@@ -38,9 +38,9 @@ leveldb::Options DataBaseOperation::Options() const {
 }
 
 bool DataBaseOperation::OpenDB(const std::string& name) {
-    DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::OpenDB] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::OpenDB] enter");
     if (name.empty()) {
-        DBO_LOG(ESYSLOG_ERROR, "[DataBaseOperation::OpenDB] dbName is empty");
+        TV_LOG(ESYSLOG_ERROR, "[DataBaseOperation::OpenDB] dbName is empty");
         return false;
     }
     std::unique_lock lock(m_mutex);
@@ -50,14 +50,14 @@ bool DataBaseOperation::OpenDB(const std::string& name) {
         const leveldb::Status status = TryOpen();
         m_isOurs = status.ok();
         if (m_isOurs) return true;
-        DBO_LOG(ESYSLOG_ERROR, "[DataBaseOperation::OpenDB] open DataBase failed %s",
-                status.ToString().c_str());
+        TV_LOG(ESYSLOG_ERROR, "[DataBaseOperation::OpenDB] open DataBase failed %s",
+               status.ToString().c_str());
         // Another process holds the lock: trying again, or making the files anew, helps nobody.
         if (status.IsIOError() && status.ToString().find("/LOCK: ") != std::string::npos)
             return false;
         if (attempt == kOpenAttempts - 1) DeleteLocked(name);
         if (status.IsCorruption()) {
-            DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::OpenDB] try reapire db");
+            TV_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::OpenDB] try reapire db");
             leveldb::Options options = Options();
             options.paranoid_checks = true;  // else it keeps tables with damaged blocks
             leveldb::RepairDB(name, options);
@@ -91,7 +91,7 @@ bool DataBaseOperation::Reopen() {
     if (!m_isOurs || now < m_lastReopen + reopenInterval) return false;
     m_lastReopen = now;
     const leveldb::Status status = TryOpen();
-    DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::Reopen] %s", status.ToString().c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::Reopen] %s", status.ToString().c_str());
     return status.ok();
 }
 
@@ -101,9 +101,9 @@ void DataBaseOperation::DeleteDB(const std::string& name) {
 }
 
 void DataBaseOperation::DeleteLocked(const std::string& name) {
-    DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::DeleteDB] delete db");
+    TV_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::DeleteDB] delete db");
     if (name.empty()) {
-        DBO_LOG(ESYSLOG_ERROR, "[DataBaseOperation::DeleteDB] dbName is empty");
+        TV_LOG(ESYSLOG_ERROR, "[DataBaseOperation::DeleteDB] dbName is empty");
         return;
     }
     m_db.reset();
@@ -121,7 +121,7 @@ void DataBaseOperation::IteratorDB(
     const std::function<void(std::string_view, std::string_view)>& callback) const {
     std::shared_lock lock(m_mutex);
     if (!m_db) {
-        DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::IteratorDB] db is not opened");
+        TV_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::IteratorDB] db is not opened");
         return;
     }
     const std::unique_ptr<leveldb::Iterator> entry(m_db->NewIterator(leveldb::ReadOptions()));
@@ -132,7 +132,7 @@ void DataBaseOperation::IteratorDB(
 
 bool DataBaseOperation::AddData(const std::string& key, std::string_view value) {
     if (key.empty()) {
-        DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::AddData] key is empty");
+        TV_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::AddData] key is empty");
         return false;
     }
     // After a full disk the library refuses every write until the database is opened afresh.
@@ -142,33 +142,33 @@ bool DataBaseOperation::AddData(const std::string& key, std::string_view value) 
 bool DataBaseOperation::Put(const std::string& key, std::string_view value) {
     std::shared_lock lock(m_mutex);
     if (!m_db) {
-        DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::AddData] db is not opened");
+        TV_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::AddData] db is not opened");
         return false;
     }
     const leveldb::Status status = m_db->Put(leveldb::WriteOptions(), key, Scramble(value));
     if (!status.ok())
-        DBO_LOG(ESYSLOG_ERROR, "[DataBaseOperation::AddData] error %s", status.ToString().c_str());
+        TV_LOG(ESYSLOG_ERROR, "[DataBaseOperation::AddData] error %s", status.ToString().c_str());
     return status.ok();
 }
 
 bool DataBaseOperation::ReadData(const std::string& key, std::string& out) {
     std::shared_lock lock(m_mutex);
     if (!m_db) {
-        DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::ReadData] db is not opened");
+        TV_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::ReadData] db is not opened");
         return false;
     }
     if (key.empty()) {
-        DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::ReadData] key is empty");
+        TV_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::ReadData] key is empty");
         return false;
     }
     std::string stored;
     const leveldb::Status status = m_db->Get(leveldb::ReadOptions(), key, &stored);
     if (!status.ok()) {
-        DBO_LOG(ESYSLOG_ERROR, "[DataBaseOperation::ReadData] error %s", status.ToString().c_str());
+        TV_LOG(ESYSLOG_ERROR, "[DataBaseOperation::ReadData] error %s", status.ToString().c_str());
         return false;
     }
     if (stored.empty()) {
-        DBO_LOG(ESYSLOG_ERROR, "[DataBaseOperation::ReadData] value is empty");
+        TV_LOG(ESYSLOG_ERROR, "[DataBaseOperation::ReadData] value is empty");
         m_db->Delete(leveldb::WriteOptions(), key);
         return false;
     }
@@ -179,16 +179,16 @@ bool DataBaseOperation::ReadData(const std::string& key, std::string& out) {
 bool DataBaseOperation::DeleteData(const std::string& key) {
     std::shared_lock lock(m_mutex);
     if (!m_db) {
-        DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::DeleteData] db is not opened");
+        TV_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::DeleteData] db is not opened");
         return false;
     }
     if (key.empty()) {
-        DBO_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::DeleateData] key is empty");
+        TV_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::DeleateData] key is empty");
         return false;
     }
     const leveldb::Status status = m_db->Delete(leveldb::WriteOptions(), key);
     if (!status.ok())
-        DBO_LOG(ESYSLOG_ERROR, "[DataBaseOperation::DeleteData] error %s",
-                status.ToString().c_str());
+        TV_LOG(ESYSLOG_ERROR, "[DataBaseOperation::DeleteData] error %s",
+               status.ToString().c_str());
     return status.ok();
 }

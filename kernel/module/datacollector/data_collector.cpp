@@ -16,11 +16,11 @@
 #include "base/names.h"
 #include "base/time_util.h"
 
-#define DC_LOG(level, ...) vumolog_print(1, level, "DC", __LINE__, __VA_ARGS__)
-
 namespace VUMO::AV {
 
 namespace {
+
+constexpr char kTag[] = "DC";
 
 constexpr unsigned kUploadTimer = 0x100000;
 constexpr int64_t kUploadDelayMs = 2000;
@@ -51,11 +51,11 @@ void InstallDataCollector(DataCollector* collector) {
 }
 
 DataCollector::DataCollector() : m_task(MakeRef<CVUMOTaskBase>("dc", 10, 1)) {
-    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::DataCollector] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[DataCollector::DataCollector] enter");
 }
 
 DataCollector::~DataCollector() {
-    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::~DataCollector] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[DataCollector::~DataCollector] enter");
     Stop();
 }
 
@@ -64,7 +64,7 @@ void DataCollector::PostToDc(std::function<void()> job) {
 }
 
 bool DataCollector::Init() {
-    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::InitDataBase] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[DataCollector::InitDataBase] enter");
     GetSetting().SetDeviceReporter([](const Setting::DeviceReport& device) {
         DataCollector& collector = GetDataCollector();
         const uint32_t seq = NextGlobalSeq();
@@ -104,14 +104,14 @@ void DataCollector::SetTaskStarted(uint32_t seq, std::string_view type, std::vec
     task.msgs = {{"OSType", GetOSName()},
                  {"s_net_type", NetTypeName(int(GetSetting().netType.Get()))}};
     std::move(msgs.begin(), msgs.end(), std::back_inserter(task.msgs));
-    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::SetTaskStarted], seq: %u, type: %s, time: %llu", seq,
+    TV_LOG(ESYSLOG_NOTICE, "[DataCollector::SetTaskStarted], seq: %u, type: %s, time: %llu", seq,
            task.type.c_str(), static_cast<unsigned long long>(task.startMs));
 
     std::lock_guard lock(m_mutex);
     m_openTasks[seq] = std::move(task);
     if (m_openTasks.size() <= kMaxOpenTasks) return;
     const TaskInfo& oldest = m_openTasks.begin()->second;
-    DC_LOG(ESYSLOG_WARNING,
+    TV_LOG(ESYSLOG_WARNING,
            "[DataCollector::SetTaskStarted], task overflow, remove: seq: %u, type: %s, time: %llu",
            oldest.seq, oldest.type.c_str(), static_cast<unsigned long long>(oldest.startMs));
     m_openTasks.erase(m_openTasks.begin());
@@ -135,7 +135,7 @@ void DataCollector::SetTaskEvent(uint32_t seq, std::string_view name, std::vecto
     task->events.push_back({std::string(name), GetCurrentTimeMs(), std::move(msgs)});
     if (task->events.size() <= kMaxEvents) return;
     const TaskEvent& oldest = task->events.front();
-    DC_LOG(ESYSLOG_WARNING,
+    TV_LOG(ESYSLOG_WARNING,
            "[DataCollector::SetTaskEvent], event overflow, remove: seq: %u, event: %s, time: %llu",
            seq, oldest.name.c_str(), static_cast<unsigned long long>(oldest.timeMs));
     task->events.erase(task->events.begin());
@@ -163,7 +163,7 @@ void DataCollector::SetTaskFinished(uint32_t seq, int32_t error, std::string_vie
     task.result = result;
     task.totalMs = task.minMs = task.maxMs = double(int64_t(task.endMs - task.startMs));
     if (PendingCount() >= kMaxPending) {
-        DC_LOG(ESYSLOG_WARNING,
+        TV_LOG(ESYSLOG_WARNING,
                "[DataCollector::SetTaskFinished] drop task: %s, pending event list size: "
                "%u(%u, %u, %u)",
                task.type.c_str(), unsigned(PendingCount()), m_noUserCount.load(),
@@ -175,7 +175,7 @@ void DataCollector::SetTaskFinished(uint32_t seq, int32_t error, std::string_vie
 
 void DataCollector::AddFinishedTask(TaskInfo task) {
     if (task.type == "LocalDNS" && task.endMs - task.startMs <= kQuickLookupMs) {
-        DC_LOG(ESYSLOG_NOTICE,
+        TV_LOG(ESYSLOG_NOTICE,
                "[DataCollector::AddFinishedTask] ignore dns time cousumed less then 20 ms");
         return;
     }
@@ -185,11 +185,11 @@ void DataCollector::AddFinishedTask(TaskInfo task) {
 
 void DataCollector::Upload(const std::string& userId, const std::string& channel) {
     if (m_uploadScheduled.exchange(true)) {
-        DC_LOG(ESYSLOG_NOTICE, "[DataCollector::Upload], already scheduled. user: %s, channel: %s",
+        TV_LOG(ESYSLOG_NOTICE, "[DataCollector::Upload], already scheduled. user: %s, channel: %s",
                userId.c_str(), channel.c_str());
         return;
     }
-    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::Upload], user: %s, channel: %s.", userId.c_str(),
+    TV_LOG(ESYSLOG_NOTICE, "[DataCollector::Upload], user: %s, channel: %s.", userId.c_str(),
            channel.c_str());
     BASE::CVumoQueueRunner::PostDelayedTask(
         &m_runner,
@@ -212,10 +212,10 @@ std::string DataCollector::GetDataBaseFile() {
     size_t separator = path.rfind('\\');
     if (separator == std::string::npos) separator = path.rfind('/');
     if (separator == std::string::npos)
-        DC_LOG(ESYSLOG_WARNING, "[DataCollector::GetDataBaseFile] cannot find file path");
+        TV_LOG(ESYSLOG_WARNING, "[DataCollector::GetDataBaseFile] cannot find file path");
     path.resize(separator + 1);  // the whole text when there is no separator: npos + 1 is 0
     path += "vumodc";
-    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::GetDataBaseFile] db full path: %s", path.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[DataCollector::GetDataBaseFile] db full path: %s", path.c_str());
     return path;
 }
 
@@ -256,12 +256,12 @@ void DataCollector::RestoreRecords() {
         }
         obsolete.emplace_back(key);
     });
-    DC_LOG(ESYSLOG_NOTICE,
+    TV_LOG(ESYSLOG_NOTICE,
            "[DataCollector::InitDataBase] m_dcSeq %d, current retryList count %u, obsoleteList "
            "count %u",
            int(m_dcSeq), unsigned(m_retryList.size()), unsigned(obsolete.size()));
     if (!m_retryList.empty())
-        DC_LOG(ESYSLOG_NOTICE, "[DataCollector::InitDataBase] retryList key from %s to %s",
+        TV_LOG(ESYSLOG_NOTICE, "[DataCollector::InitDataBase] retryList key from %s to %s",
                m_retryList.front().c_str(), m_retryList.back().c_str());
     for (const std::string& key : obsolete) m_db->DeleteData(key);
 
@@ -276,7 +276,7 @@ void DataCollector::RestoreRecords() {
 }
 
 void DataCollector::CloseDataBase() {
-    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::UnInitDataBase] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[DataCollector::UnInitDataBase] enter");
     m_retryList.clear();
     m_noUserIdList.clear();
     m_waitingList.clear();
@@ -300,10 +300,10 @@ void DataCollector::SaveTaskInfo(const TaskInfo& task) {
     SaveNoUserIdList();
     RestartTimerIfStopped();
     if (!StoreRecord(task, userId))
-        DC_LOG(ESYSLOG_ERROR, "[DataCollector::SaveTaskInfo] add data failed");
+        TV_LOG(ESYSLOG_ERROR, "[DataCollector::SaveTaskInfo] add data failed");
     if (m_waitingList.size() >= kBatchSize) {
         Keys batch = TakeFront(m_waitingList, kBatchSize);
-        DC_LOG(ESYSLOG_NOTICE, "[DataCollector::SaveTaskInfo] report data %d", int(batch.size()));
+        TV_LOG(ESYSLOG_NOTICE, "[DataCollector::SaveTaskInfo] report data %d", int(batch.size()));
         UploadCollectData(std::move(batch), "");
     }
     UpdatePendingCounts();
@@ -312,10 +312,10 @@ void DataCollector::SaveTaskInfo(const TaskInfo& task) {
 void DataCollector::SaveNoUserIdList() {
     const std::string userId = GetSetting().GetUserID();
     if (m_noUserIdList.empty() || userId.empty()) return;
-    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::SaveNoUsrIdList] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[DataCollector::SaveNoUsrIdList] enter");
     for (const TaskInfo& task : m_noUserIdList)
         if (!StoreRecord(task, userId))
-            DC_LOG(ESYSLOG_ERROR, "[DataCollector::SaveNoUserIdList] add data failed");
+            TV_LOG(ESYSLOG_ERROR, "[DataCollector::SaveNoUserIdList] add data failed");
     m_noUserIdList.clear();
     UpdatePendingCounts();
 }
@@ -342,22 +342,22 @@ void DataCollector::StartTimer() {
 
 void DataCollector::RestartTimerIfStopped() {
     if (!m_timerStopped) return;
-    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::RestartTimer]");
+    TV_LOG(ESYSLOG_NOTICE, "[DataCollector::RestartTimer]");
     StartTimer();
 }
 
 void DataCollector::OnTimer(unsigned id) {
     if (id != kUploadTimer) return;
-    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::OnTimer] enter");
+    TV_LOG(ESYSLOG_NOTICE, "[DataCollector::OnTimer] enter");
     const bool isRetry = !m_retryList.empty();
     Keys batch = TakeFront(isRetry ? m_retryList : m_waitingList, kBatchSize);
     if (batch.empty()) {
-        DC_LOG(ESYSLOG_NOTICE, "[DataCollector::OnTimer] there is nothing to report");
+        TV_LOG(ESYSLOG_NOTICE, "[DataCollector::OnTimer] there is nothing to report");
         KillTimer(kUploadTimer);
         m_timerStopped = true;
         return;
     }
-    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::OnTimer] send %s list data %d",
+    TV_LOG(ESYSLOG_NOTICE, "[DataCollector::OnTimer] send %s list data %d",
            isRetry ? "retry" : "waiting", int(batch.size()));
     UploadCollectData(std::move(batch), "");
     UpdatePendingCounts();

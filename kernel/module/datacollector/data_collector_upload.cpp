@@ -12,11 +12,11 @@
 #include "base/log.h"
 #include "kernel/module/datacollector/data_collector.h"
 
-#define DC_LOG(level, ...) vumolog_print(1, level, "DC", __LINE__, __VA_ARGS__)
-
 namespace VUMO::AV {
 
 namespace {
+
+constexpr char kTag[] = "DC";
 
 constexpr char kPath[] = "/speed/logs";
 
@@ -31,20 +31,20 @@ rapidjson::Value GetUploadCollectData(DataBaseOperation& db, const std::vector<s
     for (const std::string& key : keys) {
         std::string text;
         if (!db.ReadData(key, text)) {
-            DC_LOG(ESYSLOG_ERROR, "[DataCollector::GetUploadCollectData] get data error");
+            TV_LOG(ESYSLOG_ERROR, "[DataCollector::GetUploadCollectData] get data error");
             continue;
         }
         rapidjson::Document record(&allocator);
         record.Parse(text.data(), text.size());
         if (record.HasParseError() || !record.IsObject()) {
             db.DeleteData(key);
-            DC_LOG(ESYSLOG_ERROR,
+            TV_LOG(ESYSLOG_ERROR,
                    "[DataCollector::GetUploadCollectData] data %s cannot seralized, delete data",
                    text.c_str());
             continue;
         }
         if (!record.HasMember("id_name")) {
-            DC_LOG(ESYSLOG_NOTICE, "[DataCollector::GetUploadCollectData] don't have userId");
+            TV_LOG(ESYSLOG_NOTICE, "[DataCollector::GetUploadCollectData] don't have userId");
             record.AddMember("id_name", rapidjson::Value(userId.c_str(), allocator), allocator);
         }
         record.AddMember("abs_time_upload", int64_t(time(nullptr)), allocator);
@@ -69,7 +69,7 @@ std::string BuildBody(DataBaseOperation& db, const std::vector<std::string>& key
 // page, a proxy's error): the records must not be deleted for it.
 uint32_t ErrorOfAnswer(const std::string& body) {
     if (body.empty()) return 0;
-    DC_LOG(ESYSLOG_NOTICE, "[DC Upload RSP] %s", body.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[DC Upload RSP] %s", body.c_str());
     const CVumoJson answer(body.c_str());
     return answer.IsValid() ? answer["code"].GetUInt() : uint32_t(BASE::kHttpBuilderRefused);
 }
@@ -82,9 +82,9 @@ void DataCollector::SetUploadFunction(UploadFunction upload) {
 
 void DataCollector::UploadAll(const std::string& channel) {
     SaveNoUserIdList();
-    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::Upload] upload data collect");
+    TV_LOG(ESYSLOG_NOTICE, "[DataCollector::Upload] upload data collect");
     if (!m_waitingList.empty()) {
-        DC_LOG(ESYSLOG_NOTICE, "[DataCollector::Upload] reprot count %d",
+        TV_LOG(ESYSLOG_NOTICE, "[DataCollector::Upload] reprot count %d",
                int(m_waitingList.size()));
         UploadCollectData(Keys(m_waitingList.begin(), m_waitingList.end()), channel);
         m_waitingList.clear();
@@ -96,7 +96,7 @@ void DataCollector::UploadCollectData(Keys keys, const std::string& channel) {
     if (keys.empty()) return;
     const int uploadId = int(NextGlobalSeq());
     m_pendingUploads[uploadId] = {GetSetting().GetAppID(), keys};
-    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::UploadCollectData] http reprot %d from %s to %s",
+    TV_LOG(ESYSLOG_NOTICE, "[DataCollector::UploadCollectData] http reprot %d from %s to %s",
            uploadId, keys.front().c_str(), keys.back().c_str());
 
     const auto build = [db = m_db, keys, channel](int seq, const BASE::HttpClientPtr& client) {
@@ -123,19 +123,19 @@ void DataCollector::UploadCollectData(Keys keys, const std::string& channel) {
 void DataCollector::HandleUploadRsp(int uploadId, uint32_t error, int retryCount) {
     const auto found = m_pendingUploads.find(uploadId);
     if (found == m_pendingUploads.end()) {
-        DC_LOG(ESYSLOG_NOTICE, "[DC RSP] cannot find upload seq %d", uploadId);
+        TV_LOG(ESYSLOG_NOTICE, "[DC RSP] cannot find upload seq %d", uploadId);
         return;
     }
     const PendingUpload upload = std::move(found->second);
     m_pendingUploads.erase(found);
-    DC_LOG(ESYSLOG_NOTICE, "[DC RSP] http requet finied %d", uploadId);
+    TV_LOG(ESYSLOG_NOTICE, "[DC RSP] http requet finied %d", uploadId);
 
     if (error == 0) {
         for (const std::string& key : upload.keys) m_db->DeleteData(key);
-        DC_LOG(ESYSLOG_NOTICE, "[DC RSP] delete data from db success");
+        TV_LOG(ESYSLOG_NOTICE, "[DC RSP] delete data from db success");
         return;
     }
-    DC_LOG(ESYSLOG_ERROR, "[DC RSP] error: %u, try count: %d", error, retryCount);
+    TV_LOG(ESYSLOG_ERROR, "[DC RSP] error: %u, try count: %d", error, retryCount);
     // Records of another application stay where they are; the next start deletes them.
     if (upload.appId == GetSetting().GetAppID()) {
         for (const std::string& key : upload.keys) {
@@ -148,7 +148,7 @@ void DataCollector::HandleUploadRsp(int uploadId, uint32_t error, int retryCount
                 continue;
             }
             m_db->DeleteData(key);
-            DC_LOG(ESYSLOG_WARNING,
+            TV_LOG(ESYSLOG_WARNING,
                    "[DC RSP] error, delete data from db, pending event list size: %u(%u, %u, %u)",
                    unsigned(PendingCount()), m_noUserCount.load(), m_waitingCount.load(),
                    m_retryCount.load());

@@ -6,14 +6,16 @@
 
 #include "av/settings/av_context.h"
 #include "av/settings/dns_task_pool.h"
+#include "base/log.h"
 #include "base/names.h"
 #include "base/net_address.h"
 #include "base/task_io.h"
 #include "kernel/module/push/push_cipher.h"
-#include "kernel/module/push/push_log.h"
 
 namespace VUMO::ROOM {
 namespace {
+
+constexpr char kTag[] = "VumoPush";
 
 constexpr uint32_t kHeartbeatIntervalMs = 15000;
 constexpr uint32_t kHeartbeatTimeoutMs = 100000;
@@ -58,9 +60,9 @@ void VumoPushClient::Uninit() {
 bool VumoPushClient::PushLogin(uint64_t uid, const std::vector<PushServer>& servers,
                                const std::string& key, const std::string& token,
                                IVumoPushClientCallback* callback) {
-    PUSH_LOG(ESYSLOG_DEBUG, "[PushLogin]");
+    TV_LOG(ESYSLOG_DEBUG, "[PushLogin]");
     if (key.size() < sizeof(TeaKey) || !callback || servers.empty()) {
-        PUSH_LOG(ESYSLOG_ERROR, "[PushLogin] key.empty() || !pCallback || vecServers.empty()");
+        TV_LOG(ESYSLOG_ERROR, "[PushLogin] key.empty() || !pCallback || vecServers.empty()");
         return false;
     }
     Reset();
@@ -77,7 +79,7 @@ bool VumoPushClient::PushLogin(uint64_t uid, const std::vector<PushServer>& serv
 bool VumoPushClient::PushRelogin(const std::string& key, const std::string& token,
                                  const std::vector<PushServer>& servers) {
     if (key.size() < sizeof(TeaKey)) {
-        PUSH_LOG(ESYSLOG_ERROR, "[PushRelogin] no usable key");
+        TV_LOG(ESYSLOG_ERROR, "[PushRelogin] no usable key");
         return false;
     }
     m_key = key;
@@ -95,7 +97,7 @@ bool VumoPushClient::PushRelogin(const std::string& key, const std::string& toke
 }
 
 void VumoPushClient::PushLogout(bool notify) {
-    PUSH_LOG(ESYSLOG_DEBUG, "[PushLogout] current state %d", int(m_state));
+    TV_LOG(ESYSLOG_DEBUG, "[PushLogout] current state %d", int(m_state));
     if (IsLoggedIn()) DoLogoutReq();
     const uint64_t generation = m_generation;
     if (notify) SafeCallbackOnTcpLogout();
@@ -103,7 +105,7 @@ void VumoPushClient::PushLogout(bool notify) {
 }
 
 void VumoPushClient::Disconnect() {
-    PUSH_LOG(ESYSLOG_NOTICE, "[Disconnect]");
+    TV_LOG(ESYSLOG_NOTICE, "[Disconnect]");
     Reset();
 }
 
@@ -114,8 +116,8 @@ std::optional<PushServer> VumoPushClient::GetConnectedServer() const {
 }
 
 void VumoPushClient::LogState(State next) const {
-    PUSH_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] current state: %d, next state: %d",
-             int(m_state), int(next));
+    TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] current state: %d, next state: %d",
+           int(m_state), int(next));
 }
 
 void VumoPushClient::SetPushConnectionState(State next) {
@@ -125,7 +127,7 @@ void VumoPushClient::SetPushConnectionState(State next) {
                            : next == State::kLoggedIn  ? m_state == State::kLoggingIn
                                                        : true;
     if (!isAllowed) {
-        PUSH_LOG(ESYSLOG_ERROR, "[SetPushConnectionState] not allow to this state");
+        TV_LOG(ESYSLOG_ERROR, "[SetPushConnectionState] not allow to this state");
         return;
     }
     switch (next) {
@@ -135,7 +137,7 @@ void VumoPushClient::SetPushConnectionState(State next) {
         case State::kConnecting:
             m_state = next;
             if (StartConnection()) break;
-            PUSH_LOG(ESYSLOG_ERROR, "[SetPushConnectionState] StartConnection failed");
+            TV_LOG(ESYSLOG_ERROR, "[SetPushConnectionState] StartConnection failed");
             LogState(State::kIdle);
             LeaveForIdle();
             break;
@@ -151,7 +153,7 @@ void VumoPushClient::SetPushConnectionState(State next) {
         case State::kLoggingIn:
             m_state = next;
             if (DoLoginReq()) break;
-            PUSH_LOG(ESYSLOG_ERROR, "[SetPushConnectionState], DoLoginReq failed");
+            TV_LOG(ESYSLOG_ERROR, "[SetPushConnectionState], DoLoginReq failed");
             LogState(State::kIdle);
             LeaveForIdle();
             break;
@@ -163,15 +165,15 @@ void VumoPushClient::SetPushConnectionState(State next) {
 
 void VumoPushClient::LeaveForIdle() {
     if (IsDisconnected()) {
-        PUSH_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] nothing to do");
+        TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] nothing to do");
         return;
     }
     const uint64_t generation = m_generation;
     if (m_wasLoggedIn) {
-        PUSH_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] callback OnTcpDisconnect");
+        TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] callback OnTcpDisconnect");
         SafeCallbackOnTcpDisconnect();
     } else {
-        PUSH_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] callback OnTcpLoginFailed");
+        TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] callback OnTcpLoginFailed");
         SafeCallbackOnTcpLogin(false);
     }
     // The callback may have ended this connection itself, and begun another.
@@ -188,7 +190,7 @@ void VumoPushClient::EnterHandShaking() {
         return;
     }
     LeaveForIdle();
-    PUSH_LOG(ESYSLOG_ERROR, "[SetPushConnectionState], DoHandShakeReq failed");
+    TV_LOG(ESYSLOG_ERROR, "[SetPushConnectionState], DoHandShakeReq failed");
 }
 
 void VumoPushClient::EnterReconnecting() {
@@ -201,7 +203,7 @@ void VumoPushClient::EnterReconnecting() {
         StartTimer(kRetryConnectTimer, kRetryConnectMs, false);
         return;
     }
-    PUSH_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] reconnect failed");
+    TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] reconnect failed");
     LogState(State::kIdle);
     LeaveForIdle();
 }
@@ -211,10 +213,10 @@ void VumoPushClient::EnterLoggedIn() {
     StopTimer(kLoginTimer);
     StartTimer(kKeepAliveTimer, m_heartbeatIntervalMs, false);
     if (m_wasLoggedIn) {
-        PUSH_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] Relogin Success");
+        TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] Relogin Success");
         SafeCallbackOnTcpRelogin();
     } else {
-        PUSH_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] login Success");
+        TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] login Success");
         m_wasLoggedIn = true;
         SafeCallbackOnTcpLogin(true);
     }
@@ -251,7 +253,7 @@ void VumoPushClient::CloseSockets() {
 }
 
 bool VumoPushClient::StartConnection() {
-    PUSH_LOG(ESYSLOG_DEBUG, "[StartConnection]");
+    TV_LOG(ESYSLOG_DEBUG, "[StartConnection]");
     while (m_serverIndex + 1 < int(m_servers.size())) {
         ++m_serverIndex;
         if (TryConnectServer(m_servers[m_serverIndex])) return true;
@@ -262,22 +264,22 @@ bool VumoPushClient::StartConnection() {
 bool VumoPushClient::Reconnect() {
     const bool hasServer = m_serverIndex >= 0 && size_t(m_serverIndex) < m_servers.size();
     if (!hasServer || uint64_t{m_reconnectTries} * kRetryConnectMs >= m_heartbeatTimeoutMs) {
-        PUSH_LOG(ESYSLOG_NOTICE, "[Reconnect] timeout.");
+        TV_LOG(ESYSLOG_NOTICE, "[Reconnect] timeout.");
         return false;
     }
-    PUSH_LOG(ESYSLOG_DEBUG, "[Reconnect] try reconnet count:%d", int(m_reconnectTries));
+    TV_LOG(ESYSLOG_DEBUG, "[Reconnect] try reconnet count:%d", int(m_reconnectTries));
     ++m_reconnectTries;
     if (!TryConnectServer(m_servers[m_serverIndex])) {
-        PUSH_LOG(ESYSLOG_WARNING,
-                 "[Reconnect] try reconnet failed immediately, wait for timer to retry.");
+        TV_LOG(ESYSLOG_WARNING,
+               "[Reconnect] try reconnet failed immediately, wait for timer to retry.");
         m_state = State::kWaitingToReconnect;
     }
     return true;
 }
 
 bool VumoPushClient::TryConnectServer(const PushServer& server) {
-    PUSH_LOG(ESYSLOG_DEBUG, "[TryConnectServer] connect ip %s, port %u", server.host.c_str(),
-             server.port);
+    TV_LOG(ESYSLOG_DEBUG, "[TryConnectServer] connect ip %s, port %u", server.host.c_str(),
+           server.port);
     CloseSockets();
     if (vumonet_inet_pton4(server.host.c_str()) || vumonet_inet_pton6(server.host.c_str()))
         return ConnectTo(server.host, server.port);
@@ -296,8 +298,8 @@ void VumoPushClient::ResolveServer(const PushServer& server) {
         bool isLookedUp = false;
         vumonet_getaddrinfo(server.host.c_str(), list, isLookedUp);
         for (int i = 0; i < list.count; ++i)
-            PUSH_LOG(ESYSLOG_DEBUG, "[TryConnectServer] getaddrinfo %s",
-                     list.entries[i].text.c_str());
+            TV_LOG(ESYSLOG_DEBUG, "[TryConnectServer] getaddrinfo %s",
+                   list.entries[i].text.c_str());
         // The socket speaks IPv4 only. A name without an address fails at the connect.
         const auto end = list.entries + list.count;
         const auto found =
@@ -319,21 +321,21 @@ bool VumoPushClient::ConnectTo(const std::string& address, uint16_t port) {
     m_connectedAddress = address;
     m_connectingSocket.reset(vumonet_create_tcp_cnn_socket());
     if (!m_connectingSocket) {
-        PUSH_LOG(ESYSLOG_NOTICE, "[TryConnectServer] create TCP socket failed");
+        TV_LOG(ESYSLOG_NOTICE, "[TryConnectServer] create TCP socket failed");
         return false;
     }
     m_connectingSocket->SetSink(this);
     const bool isStarted = m_connectingSocket->Connect(address.c_str(), port, kConnectTimeoutMs);
-    PUSH_LOG(ESYSLOG_NOTICE,
-             "[TryConnectServer] ipaddr %s, port %d ,tcp connect timeout %u, result %s",
-             address.c_str(), port, kConnectTimeoutMs, BoolToString(isStarted));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[TryConnectServer] ipaddr %s, port %d ,tcp connect timeout %u, result %s",
+           address.c_str(), port, kConnectTimeoutMs, BoolToString(isStarted));
     return isStarted;
 }
 
 void VumoPushClient::OnConnected(bool success, CVUMOITCPCnnSocket* socket, bool /*closed*/) {
-    PUSH_LOG(ESYSLOG_DEBUG, "[OnConnected] bsuccess:%d, current state:%d", success, int(m_state));
+    TV_LOG(ESYSLOG_DEBUG, "[OnConnected] bsuccess:%d, current state:%d", success, int(m_state));
     if (m_state != State::kConnecting && m_state != State::kReconnecting) {
-        PUSH_LOG(ESYSLOG_NOTICE, "[OnConnected] state err state %d", int(m_state));
+        TV_LOG(ESYSLOG_NOTICE, "[OnConnected] state err state %d", int(m_state));
         return;
     }
     if (!success || !socket) {
@@ -346,7 +348,7 @@ void VumoPushClient::OnConnected(bool success, CVUMOITCPCnnSocket* socket, bool 
 }
 
 void VumoPushClient::HandleConnectFailed() {
-    PUSH_LOG(ESYSLOG_ERROR, "[OnConnected] socket connect failed");
+    TV_LOG(ESYSLOG_ERROR, "[OnConnected] socket connect failed");
     const uint64_t generation = m_generation;
     if (m_callback) m_callback->OnDoPushInnerConnect(false, m_connectedAddress);
     if (generation != m_generation) return;
@@ -355,7 +357,7 @@ void VumoPushClient::HandleConnectFailed() {
 }
 
 void VumoPushClient::DoConnected() {
-    PUSH_LOG(ESYSLOG_DEBUG, "[DoConnected] current state %d", int(m_state));
+    TV_LOG(ESYSLOG_DEBUG, "[DoConnected] current state %d", int(m_state));
     m_unansweredHeartbeats = 0;
     const int fd = m_connectingSocket->Detach();
     CloseSockets();
@@ -366,7 +368,7 @@ void VumoPushClient::DoConnected() {
 }
 
 void VumoPushClient::OnClose(CVUMOITCPSocket* /*socket*/) {
-    PUSH_LOG(ESYSLOG_DEBUG, "[OnClose], current state %d", int(m_state));
+    TV_LOG(ESYSLOG_DEBUG, "[OnClose], current state %d", int(m_state));
     if (m_state <= State::kConnecting) {
         SetPushConnectionState(State::kIdle);
         return;
@@ -378,12 +380,12 @@ void VumoPushClient::OnClose(CVUMOITCPSocket* /*socket*/) {
 
 void VumoPushClient::StartTimer(unsigned id, unsigned intervalMs, bool oneShot) {
     StopTimer(id);
-    PUSH_LOG(ESYSLOG_DEBUG, "[Start%s]", TimerName(id));
+    TV_LOG(ESYSLOG_DEBUG, "[Start%s]", TimerName(id));
     SetTimer(intervalMs, id, oneShot);
 }
 
 void VumoPushClient::StopTimer(unsigned id) {
-    PUSH_LOG(ESYSLOG_DEBUG, "[Stop%s]", TimerName(id));
+    TV_LOG(ESYSLOG_DEBUG, "[Stop%s]", TimerName(id));
     KillTimer(id);
 }
 
@@ -394,8 +396,8 @@ void VumoPushClient::OnTimer(unsigned id) {
                 DoKeepAliveReq();
                 break;
             }
-            PUSH_LOG(ESYSLOG_NOTICE,
-                     "[VumoPushClient::OnTimer] fire keep alive timer, but current is not login");
+            TV_LOG(ESYSLOG_NOTICE,
+                   "[VumoPushClient::OnTimer] fire keep alive timer, but current is not login");
             SetPushConnectionState(State::kIdle);
             break;
         case kLoginTimer:
@@ -403,13 +405,13 @@ void VumoPushClient::OnTimer(unsigned id) {
                 StopTimer(kLoginTimer);
                 break;
             }
-            PUSH_LOG(ESYSLOG_NOTICE, "[VumoPushClient::OnTimer] fire login timer, current state %d",
-                     int(m_state));
+            TV_LOG(ESYSLOG_NOTICE, "[VumoPushClient::OnTimer] fire login timer, current state %d",
+                   int(m_state));
             SetPushConnectionState(State::kIdle);
             break;
         case kRetryConnectTimer:
-            PUSH_LOG(ESYSLOG_NOTICE, "[VumoPushClient::OnTimer] retry connect, current state %d",
-                     int(m_state));
+            TV_LOG(ESYSLOG_NOTICE, "[VumoPushClient::OnTimer] retry connect, current state %d",
+                   int(m_state));
             if (m_state == State::kWaitingToReconnect) SetPushConnectionState(State::kReconnecting);
             break;
         case kResolveTimer:

@@ -5,13 +5,15 @@
 #include <utility>
 
 #include "base/encoding.h"
+#include "base/log.h"
 #include "kernel/module/push/push_cipher.h"
 #include "kernel/module/push/push_client.h"
-#include "kernel/module/push/push_log.h"
 #include "kernel/module/push/push_packet.h"
 
 namespace VUMO::ROOM {
 namespace {
+
+constexpr char kTag[] = "VumoPush";
 
 using namespace proto_vpush;
 
@@ -60,7 +62,7 @@ void VumoPushClient::OnRecv(CVUMOITCPSocket* socket) {
         bytes.resize(size_t(std::max(count, 0)));
     }
     if (error) {
-        PUSH_LOG(ESYSLOG_ERROR, "%s", error);
+        TV_LOG(ESYSLOG_ERROR, "%s", error);
         SetPushConnectionState(State::kIdle);
         return;
     }
@@ -77,12 +79,12 @@ void VumoPushClient::ProcessRecvPacket() {
         const PushPacket packet = ReadPushPacket(std::string_view(received).substr(at));
         if (packet.status == PushPacket::Status::kIncomplete) break;
         if (packet.status == PushPacket::Status::kBad) {
-            PUSH_LOG(ESYSLOG_ERROR, "%s, bad packet", "ProcessRecvPacket");
+            TV_LOG(ESYSLOG_ERROR, "%s, bad packet", "ProcessRecvPacket");
             SetPushConnectionState(State::kIdle);
             return;
         }
-        PUSH_LOG(ESYSLOG_DEBUG, "%s, cmd=%d, seq=%d", "[ProcessRecvPacket]", int(packet.head.cmd()),
-                 int(packet.head.seq()));
+        TV_LOG(ESYSLOG_DEBUG, "%s, cmd=%d, seq=%d", "[ProcessRecvPacket]", int(packet.head.cmd()),
+               int(packet.head.seq()));
         HandlePacket(packet.head, packet.body);
         if (generation != m_generation) return;
         at += packet.size;
@@ -101,7 +103,7 @@ void VumoPushClient::HandlePacket(const Head& head, std::string_view body) {
             isGood = DoLoginRes(head, body);
             break;
         case CMD_LOGOUT_RSP:
-            PUSH_LOG(ESYSLOG_DEBUG, "[DoLogoutRes] errorCode:%d", int(head.error_code()));
+            TV_LOG(ESYSLOG_DEBUG, "[DoLogoutRes] errorCode:%d", int(head.error_code()));
             break;
         case CMD_HEARTBEAT_RSP:
             DoKeepAliveRes(head, body);
@@ -115,7 +117,7 @@ void VumoPushClient::HandlePacket(const Head& head, std::string_view body) {
         default:
             break;
     }
-    if (!isGood) PUSH_LOG(ESYSLOG_ERROR, "%s, process packet failed", "[ProcessRecvPacket]");
+    if (!isGood) TV_LOG(ESYSLOG_ERROR, "%s, process packet failed", "[ProcessRecvPacket]");
 }
 
 Head VumoPushClient::MakeHead(uint32_t command) const {
@@ -133,8 +135,8 @@ Head VumoPushClient::MakeHead(uint32_t command) const {
 bool VumoPushClient::SendToServer(const Head& head, const MessageLite* body) {
     const auto packet = WritePushPacket(head, body);
     if (!packet) return false;
-    PUSH_LOG(ESYSLOG_DEBUG, "%s cmd:%d, seq: %u session id is %d", "[SendToServer]",
-             int(head.cmd()), head.seq(), int(head.session_id()));
+    TV_LOG(ESYSLOG_DEBUG, "%s cmd:%d, seq: %u session id is %d", "[SendToServer]", int(head.cmd()),
+           head.seq(), int(head.session_id()));
     if (!m_socket || m_pending.size() + packet->size() > kMaxPending) return false;
     m_pending += *packet;
     Flush();
@@ -153,7 +155,7 @@ void VumoPushClient::Flush() {
 }
 
 bool VumoPushClient::DoHandShakeReq() {
-    PUSH_LOG(ESYSLOG_DEBUG, "%s", kHandShakeReq);
+    TV_LOG(ESYSLOG_DEBUG, "%s", kHandShakeReq);
     const Head head = MakeHead(CMD_HANDSHAKE_REQ);
     const std::string clientRandom = Md5Digest(PushRandom(4));
 
@@ -171,7 +173,7 @@ bool VumoPushClient::DoHandShakeReq() {
     request.set_cipher(Encipher(block, m_key));
     request.set_token(m_token);
     if (!SendToServer(head, &request)) {
-        PUSH_LOG(ESYSLOG_ERROR, "%s, send tos failed", kHandShakeReq);
+        TV_LOG(ESYSLOG_ERROR, "%s, send tos failed", kHandShakeReq);
         return false;
     }
     m_clientRandom = clientRandom;
@@ -179,17 +181,17 @@ bool VumoPushClient::DoHandShakeReq() {
 }
 
 bool VumoPushClient::DoHandShakeRes(const Head& head, std::string_view body) {
-    PUSH_LOG(ESYSLOG_DEBUG, "%s", "[DoHandShakeRes]");
+    TV_LOG(ESYSLOG_DEBUG, "%s", "[DoHandShakeRes]");
     CmdHandShakeRsp answer;
     const bool isGood = head.error_code() == 0 && Parse(answer, body) &&
                         answer.server_random().size() >= kRandomSize;
     const uint64_t generation = m_generation;
     if (isGood) {
         m_serverRandom = answer.server_random();
-        PUSH_LOG(ESYSLOG_NOTICE, "[DoHandeShakeRes] server_random %s",
-                 HexEncodeToString(m_serverRandom.data(), m_serverRandom.size()).str().c_str());
+        TV_LOG(ESYSLOG_NOTICE, "[DoHandeShakeRes] server_random %s",
+               HexEncodeToString(m_serverRandom.data(), m_serverRandom.size()).str().c_str());
     } else {
-        PUSH_LOG(ESYSLOG_ERROR, "%s, parse packet failed", "[DoHandShakeRes]");
+        TV_LOG(ESYSLOG_ERROR, "%s, parse packet failed", "[DoHandShakeRes]");
     }
     if (m_callback) m_callback->OnDoPushInnerHandShake(isGood);
     if (generation == m_generation)
@@ -198,7 +200,7 @@ bool VumoPushClient::DoHandShakeRes(const Head& head, std::string_view body) {
 }
 
 bool VumoPushClient::DoLoginReq() {
-    PUSH_LOG(ESYSLOG_DEBUG, "[DoLoginReq] %p", static_cast<void*>(this));
+    TV_LOG(ESYSLOG_DEBUG, "[DoLoginReq] %p", static_cast<void*>(this));
     const std::string clientDigest = Md5Digest(PushRandom(4));
     const uint32_t now = NowMs();
     std::string block;
@@ -231,28 +233,28 @@ std::string VumoPushClient::SessionDigest() const {
 bool VumoPushClient::DoLoginRes(const Head& head, std::string_view body) {
     if (m_wasLoggedIn) m_reconnectTries = 0;
     const int error = int(head.error_code());
-    PUSH_LOG(ESYSLOG_DEBUG, "[DoLoginRes] errorCode %d, %p", error, static_cast<void*>(this));
+    TV_LOG(ESYSLOG_DEBUG, "[DoLoginRes] errorCode %d, %p", error, static_cast<void*>(this));
     CmdLoginRsp answer;
     const bool isParsed = Parse(answer, body);
     const bool isAnswer = error == 0 && isParsed;
     bool isGood = false;
     if (!isAnswer) {
-        PUSH_LOG(ESYSLOG_ERROR, "%s, parse packet failed, errorcode %d, result %d", "DoLoginRes",
-                 error, isParsed);
+        TV_LOG(ESYSLOG_ERROR, "%s, parse packet failed, errorcode %d, result %d", "DoLoginRes",
+               error, isParsed);
     } else {
         m_sessionID = head.session_id();
-        PUSH_LOG(ESYSLOG_DEBUG, "[DoLoingRes] session id %d", int(m_sessionID));
+        TV_LOG(ESYSLOG_DEBUG, "[DoLoingRes] session id %d", int(m_sessionID));
         isGood =
             !m_clientDigest.empty() && answer.digest().substr(0, kRandomSize) == SessionDigest();
-        if (!isGood) PUSH_LOG(ESYSLOG_ERROR, "%s, check md5 failed", "DoLoginRes");
+        if (!isGood) TV_LOG(ESYSLOG_ERROR, "%s, check md5 failed", "DoLoginRes");
     }
     if (isGood && answer.hb_interval() != 0) {
         m_heartbeatIntervalMs = answer.hb_interval();
-        PUSH_LOG(ESYSLOG_NOTICE, "[DoLoginRes] heartbeat interval:%d", int(m_heartbeatIntervalMs));
+        TV_LOG(ESYSLOG_NOTICE, "[DoLoginRes] heartbeat interval:%d", int(m_heartbeatIntervalMs));
     }
     if (isGood && answer.hb_timeout() != 0) {
         m_heartbeatTimeoutMs = answer.hb_timeout();
-        PUSH_LOG(ESYSLOG_NOTICE, "[DoLoginRes] heartbeat timeout:%d", int(m_heartbeatTimeoutMs));
+        TV_LOG(ESYSLOG_NOTICE, "[DoLoginRes] heartbeat timeout:%d", int(m_heartbeatTimeoutMs));
     }
     const uint64_t generation = m_generation;
     if (m_callback) m_callback->OnDoPushInnerLogin(error);
@@ -262,9 +264,9 @@ bool VumoPushClient::DoLoginRes(const Head& head, std::string_view body) {
 }
 
 bool VumoPushClient::DoLogoutReq() {
-    PUSH_LOG(ESYSLOG_DEBUG, "%s", "[DoLogoutReq]");
+    TV_LOG(ESYSLOG_DEBUG, "%s", "[DoLogoutReq]");
     if (m_clientDigest.empty() || m_serverRandom.empty()) {
-        PUSH_LOG(ESYSLOG_ERROR, "%s, has reset", "[DoLogoutReq]");
+        TV_LOG(ESYSLOG_ERROR, "%s, has reset", "[DoLogoutReq]");
         return false;
     }
     CmdLogoutReq request;
@@ -275,7 +277,7 @@ bool VumoPushClient::DoLogoutReq() {
 
 bool VumoPushClient::DoKeepAliveReq() {
     if (uint64_t{m_unansweredHeartbeats} * m_heartbeatIntervalMs >= m_heartbeatTimeoutMs) {
-        PUSH_LOG(ESYSLOG_ERROR, "[DoKeepAliveReq] is timeout: %d", int(m_heartbeatTimeoutMs));
+        TV_LOG(ESYSLOG_ERROR, "[DoKeepAliveReq] is timeout: %d", int(m_heartbeatTimeoutMs));
         SetPushConnectionState(State::kIdle);
         return false;
     }
@@ -287,19 +289,18 @@ bool VumoPushClient::DoKeepAliveReq() {
 bool VumoPushClient::DoKeepAliveRes(const Head& head, std::string_view body) {
     CmdHeartBeatRsp answer;
     if (head.error_code() != 0 || !Parse(answer, body)) {
-        PUSH_LOG(ESYSLOG_ERROR, "[DoKeepAliveRes] errorCode: %d", int(head.error_code()));
+        TV_LOG(ESYSLOG_ERROR, "[DoKeepAliveRes] errorCode: %d", int(head.error_code()));
         return false;
     }
     m_unansweredHeartbeats = 0;
     if (answer.hb_interval() != 0 && answer.hb_interval() != m_heartbeatIntervalMs) {
         m_heartbeatIntervalMs = answer.hb_interval();
-        PUSH_LOG(ESYSLOG_NOTICE, "[DoKeepAliveRes] heartbeat interval:%d",
-                 int(m_heartbeatIntervalMs));
+        TV_LOG(ESYSLOG_NOTICE, "[DoKeepAliveRes] heartbeat interval:%d",
+               int(m_heartbeatIntervalMs));
     }
     if (answer.hb_timeout() != 0 && answer.hb_timeout() != m_heartbeatTimeoutMs) {
         m_heartbeatTimeoutMs = answer.hb_timeout();
-        PUSH_LOG(ESYSLOG_NOTICE, "[DoKeepAliveRes] heartbeat timeout:%d",
-                 int(m_heartbeatTimeoutMs));
+        TV_LOG(ESYSLOG_NOTICE, "[DoKeepAliveRes] heartbeat timeout:%d", int(m_heartbeatTimeoutMs));
     }
     // Not before the login: the timer's tick would find none.
     if (IsLoggedIn()) StartTimer(kKeepAliveTimer, m_heartbeatIntervalMs, false);
@@ -309,8 +310,8 @@ bool VumoPushClient::DoKeepAliveRes(const Head& head, std::string_view body) {
 bool VumoPushClient::DoPushReq(const Head& head, std::string_view body) {
     CmdPushReq push;
     if (head.error_code() != 0 || !Parse(push, body)) {
-        PUSH_LOG(ESYSLOG_ERROR, "%s, parse packet failed, errcode=%d", "[DoPushReq]",
-                 int(head.error_code()));
+        TV_LOG(ESYSLOG_ERROR, "%s, parse packet failed, errcode=%d", "[DoPushReq]",
+               int(head.error_code()));
         return false;
     }
     const uint64_t generation = m_generation;
@@ -330,8 +331,8 @@ bool VumoPushClient::DoPushReq(const Head& head, std::string_view body) {
 bool VumoPushClient::DoMergePushReq(const Head& head, std::string_view body) {
     CmdMergePushReq push;
     if (head.error_code() != 0 || !Parse(push, body)) {
-        PUSH_LOG(ESYSLOG_ERROR, "%s, parse packet failed, errcode=%d", "[DoPushReq]",
-                 int(head.error_code()));
+        TV_LOG(ESYSLOG_ERROR, "%s, parse packet failed, errcode=%d", "[DoPushReq]",
+               int(head.error_code()));
         return false;
     }
     const uint64_t generation = m_generation;

@@ -1,11 +1,13 @@
 // Reads what was pushed and hands it to the callback. Names and texts that don't fit the records of
 // the public interface are left out here, and so are the user's own messages.
 #include "base/json.h"
+#include "base/log.h"
 #include "kernel/module/push/push_client.h"
-#include "kernel/module/push/push_log.h"
 
 namespace VUMO::ROOM {
 namespace {
+
+constexpr char kTag[] = "VumoPush";
 
 using AV::CVumoJson;
 
@@ -108,7 +110,7 @@ void VumoPushClient::HandleMergedPush(uint32_t subCommand, const std::string& pa
 }
 
 void VumoPushClient::HandleRecvUserInfoMsg(const std::string& payload) {
-    PUSH_LOG(ESYSLOG_DEBUG, "[HandleRecvUserInfoMsg] receive %s", payload.c_str());
+    TV_LOG(ESYSLOG_DEBUG, "[HandleRecvUserInfoMsg] receive %s", payload.c_str());
     const CVumoJson json(payload.c_str());
     if (!json.IsValid() || !m_callback) return;
     std::vector<RoomUser> users;
@@ -125,7 +127,7 @@ void VumoPushClient::HandleRecvUserInfoMsg(const std::string& payload) {
 }
 
 void VumoPushClient::HandleRecvKickoutMsg(const std::string& payload) {
-    PUSH_LOG(ESYSLOG_DEBUG, "[HandleRecvKickoutMsg] receive %s", payload.c_str());
+    TV_LOG(ESYSLOG_DEBUG, "[HandleRecvKickoutMsg] receive %s", payload.c_str());
     const CVumoJson json(payload.c_str());
     if (!json.IsValid() || !m_callback || !IsLoggedIn()) return;
     m_callback->OnRecvKickoutMsg(Text(json, "id_name"), json["session_id"].GetUInt64(),
@@ -134,25 +136,25 @@ void VumoPushClient::HandleRecvKickoutMsg(const std::string& payload) {
 }
 
 void VumoPushClient::HandleRecvStreamAdded(const std::string& payload) {
-    PUSH_LOG(ESYSLOG_DEBUG, "[HandleRecvStreamAdded] %s", payload.c_str());
+    TV_LOG(ESYSLOG_DEBUG, "[HandleRecvStreamAdded] %s", payload.c_str());
     const StreamPush push = ParseStreamPush(payload);
     if (m_callback) m_callback->OnRecvStreamAddedMsg(push.streams, push.roomID, push.streamSeq);
 }
 
 void VumoPushClient::HandleRecvStreamDeleted(const std::string& payload) {
-    PUSH_LOG(ESYSLOG_DEBUG, "[HandleRecvStreamDeleted] %s", payload.c_str());
+    TV_LOG(ESYSLOG_DEBUG, "[HandleRecvStreamDeleted] %s", payload.c_str());
     const StreamPush push = ParseStreamPush(payload);
     if (m_callback) m_callback->OnRecvStreamDeletedMsg(push.streams, push.roomID, push.streamSeq);
 }
 
 void VumoPushClient::HandleRecvStreamUpdated(const std::string& payload) {
-    PUSH_LOG(ESYSLOG_DEBUG, "[HandleRecvStreamUpdated] %s", payload.c_str());
+    TV_LOG(ESYSLOG_DEBUG, "[HandleRecvStreamUpdated] %s", payload.c_str());
     const StreamPush push = ParseStreamPush(payload);
     if (m_callback) m_callback->OnRecvStreamUpdateMsg(push.streams, push.roomID, push.streamSeq);
 }
 
 void VumoPushClient::HandleRecvRoomMsg(const std::string& payload) {
-    PUSH_LOG(ESYSLOG_DEBUG, "[HandleRecvRoomMsg] %s", payload.c_str());
+    TV_LOG(ESYSLOG_DEBUG, "[HandleRecvRoomMsg] %s", payload.c_str());
     const CVumoJson json(payload.c_str());
     if (!json.IsValid() || !m_callback) return;
     std::vector<RoomMessage> messages;
@@ -177,7 +179,7 @@ void VumoPushClient::HandleRecvRoomMsg(const std::string& payload) {
 }
 
 void VumoPushClient::HandleRecvConversationMsg(const std::string& payload) {
-    PUSH_LOG(ESYSLOG_DEBUG, "[HandleRecvConversationMsg] %s", payload.c_str());
+    TV_LOG(ESYSLOG_DEBUG, "[HandleRecvConversationMsg] %s", payload.c_str());
     const CVumoJson json(payload.c_str());
     if (!json.IsValid() || !m_callback) return;
     const ConversationMessage message{.userID = Text(json, "id_name"),
@@ -190,7 +192,7 @@ void VumoPushClient::HandleRecvConversationMsg(const std::string& payload) {
 }
 
 void VumoPushClient::HandleRecvBigRoomMessage(const std::string& payload) {
-    PUSH_LOG(ESYSLOG_DEBUG, "[HandleRecvBigRoomMessage] %s", payload.c_str());
+    TV_LOG(ESYSLOG_DEBUG, "[HandleRecvBigRoomMessage] %s", payload.c_str());
     const CVumoJson json(payload.c_str());
     if (!json.IsValid() || !m_callback) return;
     std::vector<BigRoomMessage> messages;
@@ -213,7 +215,7 @@ void VumoPushClient::HandleRecvBigRoomMessage(const std::string& payload) {
 }
 
 void VumoPushClient::HandleRecvReliableMessage(const std::string& payload) {
-    PUSH_LOG(ESYSLOG_DEBUG, "[HandleRecvReliableMessage] %s", payload.c_str());
+    TV_LOG(ESYSLOG_DEBUG, "[HandleRecvReliableMessage] %s", payload.c_str());
     const CVumoJson json(payload.c_str());
     if (!json.IsValid() || !m_callback) return;
     const ReliableMessage message{.type = Text(json, "trans_type"),
@@ -233,25 +235,25 @@ void VumoPushClient::HandleRecvPushLiveMsg(const std::string& payload, uint32_t 
                        : subCommand == kInviteJoin     ? "HandleRecvInviteJoinMsg] receive"
                        : subCommand == kEndJoin        ? "HandleRecvEndJoinMsg] receive"
                                                        : "HandleRecvCustomMsg] recevie";
-    PUSH_LOG(ESYSLOG_DEBUG, "[%s %s", name, payload.c_str());
+    TV_LOG(ESYSLOG_DEBUG, "[%s %s", name, payload.c_str());
     const CVumoJson json(payload.c_str());
     if (!json.IsValid() || !m_callback) return;
     const std::string requestID = Text(json, "request_id");
     if (requestID.empty()) {
-        PUSH_LOG(ESYSLOG_ERROR, "[HandleRecvPushLiveMsg] requestId is empty");
+        TV_LOG(ESYSLOG_ERROR, "[HandleRecvPushLiveMsg] requestId is empty");
         return;
     }
     // A custom command has a list of addressees, and the service sends it to those only.
     const std::string toUserID = Text(json, "to_userid");
     if (subCommand != kCustomCommand && (toUserID.empty() || toUserID != m_setting.GetUserID())) {
-        PUSH_LOG(ESYSLOG_ERROR, "[HandleRecvPushLiveMsg] strUserId is not equal");
+        TV_LOG(ESYSLOG_ERROR, "[HandleRecvPushLiveMsg] strUserId is not equal");
         return;
     }
     const std::string roomID = Text(json, "room_id");
     const std::string userID = Text(json, "from_userid");
     const std::string userName = Text(json, "from_username");
     if (userID.empty()) {
-        PUSH_LOG(ESYSLOG_ERROR, "[HandleRecvPushLiveMsg] from UserId is empty");
+        TV_LOG(ESYSLOG_ERROR, "[HandleRecvPushLiveMsg] from UserId is empty");
         return;
     }
     switch (subCommand) {

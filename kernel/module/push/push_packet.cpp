@@ -1,9 +1,11 @@
 #include "kernel/module/push/push_packet.h"
 
-#include "kernel/module/push/push_log.h"
+#include "base/log.h"
 
 namespace VUMO::ROOM {
 namespace {
+
+constexpr char kTag[] = "VumoPush";
 
 constexpr size_t kPrefix = 7;
 constexpr size_t kMaxHead = 0xFFFF;
@@ -30,11 +32,11 @@ std::optional<std::string> WritePushPacket(const proto_vpush::Head& head,
     AppendNumber(packet, headSize, 2);
     AppendNumber(packet, bodySize, 4);
     if (headSize > kMaxHead || !head.AppendToString(&packet)) {
-        PUSH_LOG(ESYSLOG_ERROR, "%s, head serialize failed!", "[SendToServer]");
+        TV_LOG(ESYSLOG_ERROR, "%s, head serialize failed!", "[SendToServer]");
         return std::nullopt;
     }
     if (bodySize > kMaxPushBody || (body && !body->AppendToString(&packet))) {
-        PUSH_LOG(ESYSLOG_ERROR, "%s, body serialize failed!", "[SendToServer]");
+        TV_LOG(ESYSLOG_ERROR, "%s, body serialize failed!", "[SendToServer]");
         return std::nullopt;
     }
     packet += '\1';

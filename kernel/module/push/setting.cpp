@@ -38,7 +38,7 @@ bool Setting::Init(uint32_t appID, const vumo::stream& sign) {
     m_appID = appID;
     m_sign = sign;
     UpdateBaseUrl();
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__, "[Setting::Init], appID:%u", appID);
+    TV_LOG(ESYSLOG_NOTICE, "[Setting::Init], appID:%u", appID);
     return true;
 }
 
@@ -56,7 +56,7 @@ bool Setting::Uninit() {
 
 uint32_t Setting::GetAppID() const {
     const uint32_t appID = Copy(m_appID);
-    if (appID == 0) vumolog_print(1, ESYSLOG_ERROR, kTag, __LINE__, "%s, app id is 0", "GetAppID");
+    if (appID == 0) TV_LOG(ESYSLOG_ERROR, "%s, app id is 0", "GetAppID");
     return appID;
 }
 
@@ -143,9 +143,8 @@ void Setting::SetUseAlphaEnv(bool alpha) {
 }
 
 void Setting::SetDomainName(const std::string& main, const std::string& backup, bool https) {
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[Setting::SetDomainName] main: %s, backup: %s, https: %d", main.c_str(),
-                  backup.c_str(), https);
+    TV_LOG(ESYSLOG_NOTICE, "[Setting::SetDomainName] main: %s, backup: %s, https: %d", main.c_str(),
+           backup.c_str(), https);
     std::lock_guard lock(m_mutex);
     if (!main.empty()) m_mainDomain = main;
     m_backupDomain = backup;
@@ -167,8 +166,8 @@ void Setting::UpdateBaseUrl() {
         m_mainUrl = host + m_mainDomain;
         m_backupUrl = m_backupDomain.empty() ? "" : host + m_backupDomain;
     }
-    vumolog_print(1, ESYSLOG_NOTICE, kTag, __LINE__,
-                  "[Setting::UpdateBaseUrl] baseUrl %s, room scene %d", m_mainUrl.c_str(), m_scene);
+    TV_LOG(ESYSLOG_NOTICE, "[Setting::UpdateBaseUrl] baseUrl %s, room scene %d", m_mainUrl.c_str(),
+           m_scene);
 }
 
 uint32_t NextRequestSeq() {
