@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string_view>
 #include <vector>
@@ -31,12 +32,21 @@ public:
     void VideoTick(int64_t clock);
     void AudioTick();
 
+    // The delay that the worst of the playing streams needs. The others take it too, which keeps
+    // people who talk to each other in step. The engine collects it anew after every audio tick.
+    void ClearSharedDelay() { m_sharedDelayMs = 0; }
+    void RaiseSharedDelay(int ms) { m_sharedDelayMs = std::max(m_sharedDelayMs, ms); }
+    int SharedDelayMs() const { return m_sharedDelayMs; }
+
     // At most three; a further one is ignored.
     void AddService(Ref<IService> service);
     // Null when there is none. The service stays as long as the context.
     IService* FindService(std::string_view name) const;
 
-    int Start() { return 0; }
+    int Start() {
+        ClearSharedDelay();
+        return 0;
+    }
     // Forgets all sinks and mix delegates: the modules behind them may go now, and the next start
     // registers anew. Call it after every module has stopped. Services stay.
     int Stop();
@@ -46,6 +56,7 @@ private:
     std::vector<MemberDelegate<int(double)>> m_videoSinks;
     MemberDelegate<int()> m_mix;
     MemberDelegate<int(int64_t)> m_videoMix;
+    int m_sharedDelayMs = 0;
     std::vector<Ref<IService>> m_services;
 };
 
