@@ -25,11 +25,15 @@ CAACEncoder::CAACEncoder(int id) : CAudioEncoder(id, kCodecAac, 44100, 1, 48000)
 }
 CAACEncoder::~CAACEncoder() = default;
 
-int CAACEncoder::ClampBitrate(int bitrate) {
+int CAACEncoder::ClampBitrate(int bitrate) const {
     const int clamped = std::clamp(bitrate, 10000, 192000);
     if (clamped != bitrate)
         LogWithLevel(1, "[Warning] enc -- CAACEncoder support bitrate[10k---192k]\n");
-    return clamped;
+    if (m_id != kHeAac) return clamped;
+    // What is enough for HE-AAC would sound dull here: 80000 for one channel of 44100 Hz, 96000 for
+    // two.
+    const int64_t needed = m_channels == 1 ? 80000 : 48000 * m_channels;
+    return std::max(clamped, int(std::min<int64_t>(needed * m_sampleRate / 44100, 192000)));
 }
 
 void CAACEncoder::SetBitrate(int bitrate) {
@@ -41,13 +45,13 @@ void CAACEncoder::SetBitrate(int bitrate) {
 
 bool CAACEncoder::Open(int sampleRate, int channels, int bitrate) {
     m_context.reset();
-    m_bitrate = ClampBitrate(bitrate);
     if (channels < 1 || channels > 6) {
         LogError("Unsupported WAV channels %d\n", channels);
         return false;
     }
     m_channels = channels;
     m_sampleRate = sampleRate == 8000 ? 44100 : sampleRate;
+    m_bitrate = ClampBitrate(bitrate);
 
     const AVCodec* codec = avcodec_find_encoder(AV_CODEC_ID_AAC);
     decltype(m_context) context(codec ? avcodec_alloc_context3(codec) : nullptr);

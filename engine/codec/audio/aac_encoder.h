@@ -12,7 +12,7 @@ struct AVPacket;
 namespace AVE {
 
 // AAC-LC by libavcodec, raw access units. It has no HE-AAC encoder: identifier 0 also gives AAC-LC,
-// and the configuration says so.
+// at a bitrate that suits it, and the configuration says so.
 class CAACEncoder : public CAudioEncoder {
 public:
     explicit CAACEncoder(int id);
@@ -31,7 +31,7 @@ private:
         void operator()(AVFrame* frame) const;
         void operator()(AVPacket* packet) const;
     };
-    static int ClampBitrate(int bitrate);
+    int ClampBitrate(int bitrate) const;
 
     std::unique_ptr<AVCodecContext, Deleter> m_context;
     std::unique_ptr<AVFrame, Deleter> m_frame;
