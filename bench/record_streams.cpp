@@ -33,7 +33,7 @@ double ResidentMb() {
 
 void Record(AVE::CEngine& engine, const test::MediaServer& server, int channel) {
     const auto file = server.Dir().File("ours" + std::to_string(channel) + ".flv");
-    engine.StartRecord(channel, file.c_str(), {});
+    engine.StartRecord(channel, {.path = file});
     engine.StartPlay(server.RtmpUrl("s").c_str(), channel, nullptr, 0, nullptr);
 }
 

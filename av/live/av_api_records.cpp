@@ -53,11 +53,12 @@ bool VumoAVApiImpl::StartRecord(const std::string& path, int channel, int muxerS
             if (m_records.Uses(other, path)) WaitForFinishedRecord(other);
         m_notices->SetRecordedStream(channel, streamID);
         m_engine.Use("VumoAVApiImpl::StartRecord", [&](auto& engine) {
-            return engine.StartRecord(channel, path.c_str(),
-                                      {.streamTypes = uint8_t(muxerStreamType),
-                                       .fragmentSeconds = fragmentSeconds,
-                                       .outputMode = m_muxerOutType,
-                                       .separateAudio = config.separate});
+            return engine.StartRecord(channel,
+                                      {.path = path,
+                                       .streams = uint8_t(muxerStreamType),
+                                       .seconds = fragmentSeconds,
+                                       .separateAudio = AVE::SeparateAudio(config.separate),
+                                       .toSink = m_muxerOutType == kMuxerOutToCallback});
         });
     });
     return true;

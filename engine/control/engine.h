@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <string>
 
+#include "engine/record/record_settings.h"
+
 namespace AVE {
 
 // What the engine builds when it starts. Values are those of the record modes that upper layers
@@ -14,22 +16,11 @@ enum class EngineMode : int {
     MixAndRecordAttachMp3 = 3,
 };
 
-// Bits of RecordOptions::streamTypes.
-inline constexpr uint8_t kRecordAudio = 1;
-inline constexpr uint8_t kRecordVideo = 2;
-
 // Reasons of OnRecordEnd that the engine gives itself. The others come from the file writer:
 // 0 normal end, 1 other failure, 2 path too long, 3 file or folder can't be opened, 4 disk full,
 // 5 container or track can't be made, 6 container header refused, 7 bad descriptor, 8 write error.
 inline constexpr int kRecordEndRefused = 9;        // no such channel, or not in this mode
 inline constexpr int kRecordEndBadContainer = 10;  // the path's extension names no container
-
-struct RecordOptions {
-    uint8_t streamTypes = kRecordAudio | kRecordVideo;
-    int fragmentSeconds = 0;  // length of an HLS segment or an MP4 fragment; 0: one piece
-    int outputMode = 1;       // 2: bytes go to the CRecordDataCallback instead of a file
-    int separateAudio = 0;    // 1: audio into a file of its own as AAC, 2: as MP3
-};
 
 struct MuxerStatus {
     std::string path;
@@ -86,7 +77,7 @@ public:
         ~IStreamNotify() = default;
     };
 
-    // Takes the bytes of records with output mode 2; the record waits for each answer.
+    // Takes the bytes of records that don't go to a file; the record waits for each answer.
     class CRecordDataCallback {
     public:
         // The number of bytes taken. Fewer than `length` ends the record as a write error.
@@ -137,8 +128,9 @@ public:
     virtual int ActivateVideoPlayStream(int channel, bool active, int layer) = 0;
     virtual int GetPlayOutStatus(int channel, PlayOutStatus* status) = 0;
 
-    // The container follows the path's extension. A refusal is both answered and notified.
-    virtual int StartRecord(int channel, const char* path, const RecordOptions& options) = 0;
+    // The container follows the path's extension, the rest what the caller wants. A refusal is both
+    // answered and notified.
+    virtual int StartRecord(int channel, const RecordSettings& settings) = 0;
     // Ends a record in its own time. StopRecord() then waits for it; to end many, finish all first.
     virtual int FinishRecord(int channel) = 0;
     virtual int StopRecord(int channel) = 0;

@@ -138,7 +138,7 @@ int CEngineImpl::Stop() {
         LogWithLevel(1, "[WARNING] engine -- not started\n");
         return -1;
     }
-    for (auto& channel : m_channels) channel->FinishRecord();
+    for (auto& channel : m_channels) channel->Record().Finish();
     m_graph.Stop();
     m_cloudRecorder = false;
     Log("[INFO] engine -- stopped\n");
@@ -212,19 +212,23 @@ int CEngineImpl::GetPlayOutStatus(int channel, PlayOutStatus* status) {
     return 0;
 }
 
-int CEngineImpl::RefuseRecord(int channel, const char* path, int reason) {
+CRecordTarget* CEngineImpl::RecordTarget(int channel) const {
+    auto* play = Channel(channel);
+    return play ? &play->Record() : nullptr;
+}
+
+int CEngineImpl::RefuseRecord(int channel, const std::string& path, int reason) {
     if (auto* receiver = m_receivers.notify.load())
-        receiver->AVE_OnRecordEnd(channel, path, reason);
+        receiver->AVE_OnRecordEnd(channel, path.c_str(), reason);
     return -1;
 }
 
-int CEngineImpl::StartRecord(int channel, const char* path, const RecordOptions& options) {
-    path = TextOr(path, "");
-    constexpr int kAttachedMp3 = 0;  // only a mix has one
-    Log("[INFO] engine -- start record[%d], %s, [%d], [%d], [%d], [%d], [%d]\n", channel, path,
-        options.streamTypes, options.fragmentSeconds, options.outputMode, kAttachedMp3,
-        options.separateAudio);
-    auto* target = Channel(channel);
+int CEngineImpl::StartRecord(int channel, const RecordSettings& wanted) {
+    const std::string& path = wanted.path;
+    Log("[INFO] engine -- start record[%d], %s, [%d], [%d], [%d], [%d], [%d]\n", channel,
+        path.c_str(), wanted.streams, wanted.seconds, wanted.toSink ? 2 : 1, wanted.attachMp3,
+        int(wanted.separateAudio));
+    auto* target = RecordTarget(channel);
     if (!target) {
         LogError("[ERROR] engine -- start record failed: %d\n", channel);
         return RefuseRecord(channel, path, kRecordEndRefused);
@@ -234,37 +238,40 @@ int CEngineImpl::StartRecord(int channel, const char* path, const RecordOptions&
         LogError("[ERROR] engine -- single stream record only support mp4, flv, mp3, aac, mkv\n");
         return RefuseRecord(channel, path, kRecordEndBadContainer);
     }
-    return target->StartRecord(path, *container, options, m_cloudRecorder);
+    RecordSettings settings = wanted;
+    settings.type = *container;
+    settings.writeMetadata = m_cloudRecorder;
+    return target->Start(settings);
 }
 
 int CEngineImpl::FinishRecord(int channel) {
-    auto* target = Channel(channel);
-    if (target) target->FinishRecord();
+    auto* target = RecordTarget(channel);
+    if (target) target->Finish();
     return target ? 0 : -1;
 }
 
 int CEngineImpl::StopRecord(int channel) {
     Log("[INFO] engine -- stop record[%d]\n", channel);
-    auto* target = Channel(channel);
+    auto* target = RecordTarget(channel);
     if (!target) {
         LogError("[ERROR] engine -- stop record failed: %d\n", channel);
         return -1;
     }
-    return target->StopRecord();
+    return target->Stop();
 }
 
 int CEngineImpl::GetMuxerStatus(MuxerStatus* status, int channel) {
-    auto* target = Channel(channel);
+    auto* target = RecordTarget(channel);
     if (!target) {
         LogError("[Error] engine -- get muxer status error, index error\n");
         return -1;
     }
-    *status = target->GetMuxerStatus();
+    *status = target->GetStatus();
     return 0;
 }
 
 uint32_t CEngineImpl::GetMuxerLastSideInfoTime(int channel) {
-    auto* target = Channel(channel);
+    auto* target = RecordTarget(channel);
     if (!target) {
         LogError("[Error] engine -- get muxer sideinfo error, index error\n");
         return 0;

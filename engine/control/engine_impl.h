@@ -31,7 +31,7 @@ public:
     int ActivateAudioPlayStream(int channel, bool active) override;
     int ActivateVideoPlayStream(int channel, bool active, int layer) override;
     int GetPlayOutStatus(int channel, PlayOutStatus* status) override;
-    int StartRecord(int channel, const char* path, const RecordOptions& options) override;
+    int StartRecord(int channel, const RecordSettings& settings) override;
     int FinishRecord(int channel) override;
     int StopRecord(int channel) override;
     int GetMuxerStatus(MuxerStatus* status, int channel) override;
@@ -40,7 +40,8 @@ public:
 private:
     CPlayChannel* Channel(int index) const;
     CPlayChannel* StartedChannel(int index) const;
-    int RefuseRecord(int channel, const char* path, int reason);
+    CRecordTarget* RecordTarget(int channel) const;
+    int RefuseRecord(int channel, const std::string& path, int reason);
 
     bool m_initialised = false;
     bool m_started = false;

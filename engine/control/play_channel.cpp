@@ -10,17 +10,18 @@ namespace {
 constexpr uint32_t kMp3Bitrate = 80000;
 constexpr uint32_t kStreamBitrate = 0;
 
-bool RecordsMp3(MuxType container, int separateAudio) {
-    if (separateAudio == int(SeparateAudio::Mp3)) return true;
-    return container == MuxType::Mp3 && separateAudio != int(SeparateAudio::Aac);
+bool RecordsMp3(const RecordSettings& settings) {
+    if (settings.separateAudio == SeparateAudio::Mp3) return true;
+    return settings.type == MuxType::Mp3 && settings.separateAudio != SeparateAudio::Aac;
 }
 
 }  // namespace
 
-CPlayChannel::CPlayChannel(int index, CEngineReceivers& receivers) : m_index(index) {
+CPlayChannel::CPlayChannel(int index, CEngineReceivers& receivers)
+    : m_index(index), m_record(index, receivers, *this) {
     m_lastQueryMs = GetTickMs();
     ConnectSource(receivers);
-    ConnectRecorder(receivers);
+    ConnectParser(receivers);
 }
 
 void CPlayChannel::ConnectSource(CEngineReceivers& receivers) {
@@ -41,28 +42,9 @@ void CPlayChannel::ConnectSource(CEngineReceivers& receivers) {
     m_source.SetCallbacks(callbacks);
 }
 
-void CPlayChannel::ConnectRecorder(CEngineReceivers& receivers) {
-    m_recorder.SetIndex(m_index);
-    m_recorder.onBegin = [this, &receivers](const std::string& path) {
-        receivers.OnRecordBegin(m_index, path);
-    };
-    m_recorder.onEnd = [this, &receivers](const std::string& path, int code) {
-        receivers.OnRecordEnd(m_index, path, code);
-    };
-
-    auto& muxer = m_recorder.Muxer();
-    muxer.Sinks().data = [this, &receivers](const uint8_t* data, int size) {
-        return receivers.OnRecordData(m_index, data, size);
-    };
-    muxer.Sinks().seek = [this, &receivers](int64_t offset, int whence) {
-        return receivers.OnRecordSeek(m_index, offset, whence);
-    };
-    muxer.Sinks().path = [&receivers](int channel, const std::string& path, int kind,
-                                      uint32_t beginMs, uint32_t endMs) {
-        receivers.OnRecordFile(channel, path, kind, beginMs, endMs);
-    };
-
+void CPlayChannel::ConnectParser(CEngineReceivers& receivers) {
     // The parser transcodes audio that the running record can't take.
+    CMuxer& muxer = m_record.Recorder().Muxer();
     m_parser.SetAudioFormatQuery([&muxer](int* kind, int* sampleRate, int* channels) {
         return muxer.GetAacFormat(kind, sampleRate, channels);
     });
@@ -82,46 +64,21 @@ void CPlayChannel::ConnectRecorder(CEngineReceivers& receivers) {
 void CPlayChannel::AddTo(CModuleGraph& graph) {
     graph.Add(m_source);
     graph.Add(m_parser);
-    graph.Add(m_recorder);
+    graph.Add(m_record.Recorder());
     // Sources and the parser put out video first, the inputs take audio first.
     graph.Join(m_source, 0, m_parser, 1);
     graph.Join(m_source, 1, m_parser, 0);
-    graph.Join(m_parser, 0, m_recorder, 1);
-    graph.Join(m_parser, 1, m_recorder, 0);
+    graph.Join(m_parser, 0, m_record.Recorder(), 1);
+    graph.Join(m_parser, 1, m_record.Recorder(), 0);
 }
 
-int CPlayChannel::StartRecord(const char* path, MuxType container, const RecordOptions& options,
-                              bool metadataFile) {
-    const bool mp3 = RecordsMp3(container, options.separateAudio);
-    m_recorder.Muxer().EnableMetadataFile(metadataFile);
-    const int result =
-        m_recorder.StartRecord(path, {.streams = options.streamTypes,
-                                      .container = container,
-                                      .seconds = options.fragmentSeconds,
-                                      .separateAudio = options.separateAudio,
-                                      .outputMode = options.outputMode,
-                                      .audioBitrate = mp3 ? kMp3Bitrate : kStreamBitrate});
-    if (result != 0) return result;  // a record that runs already goes on as it was
-    m_parser.SetRecordAudioCodec(mp3 ? CAudioEncoder::kMp3 : CAudioEncoder::kAac);
+void CPlayChannel::CompleteSettings(RecordSettings& settings) {
+    settings.audioBitrate = RecordsMp3(settings) ? kMp3Bitrate : kStreamBitrate;
+}
+
+void CPlayChannel::StartFeed(const RecordSettings& settings) {
+    m_parser.SetRecordAudioCodec(RecordsMp3(settings) ? CAudioEncoder::kMp3 : CAudioEncoder::kAac);
     m_parser.Start();
-    return 0;
-}
-
-void CPlayChannel::FinishRecord() {
-    m_parser.Stop();
-    m_recorder.Muxer().Finish();
-}
-
-int CPlayChannel::StopRecord() {
-    m_parser.Stop();
-    return m_recorder.StopRecord();
-}
-
-MuxerStatus CPlayChannel::GetMuxerStatus() {
-    const auto progress = m_recorder.Muxer().GetStatus();
-    return {.path = progress.path,
-            .timeMs = progress.timeMs,
-            .fileBytes = uint32_t(std::min<uint64_t>(progress.bytes, UINT32_MAX))};
 }
 
 void CPlayChannel::GetPlayOutStatus(PlayOutStatus& status) {

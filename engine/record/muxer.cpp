@@ -28,11 +28,6 @@ CMuxer::~CMuxer() {
     Stop();
 }
 
-void CMuxer::SetOutType(int type) {
-    Log("[INFO] Muxer -- muxer out type:%d.\n", type);
-    m_toSink = type == 2;
-}
-
 void CMuxer::SetBufferLimit(int bytes) {
     m_cacheLimit = std::clamp(bytes, CRecordFile::kMinCache, CRecordFile::kMaxCache);
     Log("[INFO] muxer -- buffer limit size %d\n", m_cacheLimit);
@@ -43,51 +38,44 @@ void CMuxer::SetMediaSide(bool on) {
     m_writeSideInfo = on;
 }
 
-int CMuxer::Start(int streams, int muxType, const char* path, int seconds, int separateAudio) {
-    RecordSettings settings;
-    settings.path = path ? path : "";
-    if (settings.path.size() > kMaxPath) {
+bool CMuxer::Accepts(const RecordSettings& settings) {
+    return settings.path.size() <= kMaxPath;
+}
+
+int CMuxer::Start(RecordSettings settings) {
+    if (!Accepts(settings)) {
         LogError("[ERROR] Muxer -- %d path too long or not end charater(\\0).\n", m_instance);
         Report(RecordEvent::PathTooLong, settings.path);
         return -1;
     }
-    if (streams < 1 || streams > 3) {
+    if (settings.streams < 1 || settings.streams > kStreamBoth) {
         Log("[WARNING] Muxer -- %d nMuxStream invalid, so alert to MUX_STREAM_BOTH.\n", m_instance);
-        streams = kStreamBoth;
+        settings.streams = kStreamBoth;
     }
-    if (muxType < int(MuxType::Flv) || muxType > int(MuxType::Hls)) {
-        Log("[WARNING] Muxer -- %d nMuxType invalid, so alert to MUX_TYPE_FLV.\n", m_instance);
-        muxType = int(MuxType::Flv);
-    }
-    settings.type = MuxType(muxType);
     const bool audioFile = settings.type == MuxType::Mp3 || settings.type == MuxType::Aac;
-    if (audioFile && streams != kStreamAudio) {
+    if (audioFile && settings.streams != kStreamAudio) {
         Log("[WARNING] Muxer -- %d audio file, nMuxStream must be MUX_STREAM_AUDIO.\n", m_instance);
-        streams = kStreamAudio;
+        settings.streams = kStreamAudio;
     }
-    settings.streams = uint8_t(streams);
 
     const bool isHls = settings.type == MuxType::Hls;
-    seconds = isHls ? std::clamp(seconds, 2, 60) : std::clamp(seconds, 0, 10);
-    settings.seconds = isHls || settings.type == MuxType::Mp4 ? seconds : 0;
-    if (separateAudio < 0 || separateAudio > int(SeparateAudio::Mp3)) separateAudio = 0;
-    if (isHls && separateAudio == int(SeparateAudio::Mp3)) {
+    settings.seconds = isHls                           ? std::clamp(settings.seconds, 2, 60)
+                       : settings.type == MuxType::Mp4 ? std::clamp(settings.seconds, 0, 10)
+                                                       : 0;
+    if (settings.separateAudio > SeparateAudio::Mp3) settings.separateAudio = SeparateAudio::No;
+    if (isHls && settings.separateAudio == SeparateAudio::Mp3) {
         Log("[INFO] Muxer -- %d m3u ts alert to aac\n", m_instance);
-        separateAudio = int(SeparateAudio::Aac);
+        settings.separateAudio = SeparateAudio::Aac;
     }
-    settings.separateAudio = SeparateAudio(separateAudio);
 
     settings.instance = m_instance;
-    settings.toSink = m_toSink && !isHls && separateAudio == 0;
+    settings.toSink = settings.toSink && !isHls && settings.separateAudio == SeparateAudio::No;
     settings.cacheLimit = m_cacheLimit;
-    settings.audioBitrate = m_audioBitrate;
-    settings.writeMetadata = m_writeMetadata;
     settings.writeSideInfo = m_writeSideInfo;
-    settings.fillSilence = m_fillSilence;
 
     {
         std::lock_guard lock(m_timerMutex);
-        m_timerAllowed = m_fillSilence && m_instance != -1;
+        m_timerAllowed = settings.fillSilence && m_instance != -1;
     }
     m_worker.Start("muxer_thread");
     const auto session = std::make_shared<Session>(std::move(settings));

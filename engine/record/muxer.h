@@ -35,19 +35,16 @@ public:
     RecordSinks& Sinks() { return m_sinks; }
 
     // These take effect with the next record.
-    void SetOutType(int type);       // 2: bytes go to the data sink; else to files
     void SetBufferLimit(int bytes);  // collected before a write, 65408 to 1048576
     void SetMediaSide(bool on);      // write frames that carry side information only
-    void EnableMetadataFile(bool on) { m_writeMetadata = on; }
-    void SetAudioBitrate(uint32_t bitsPerSecond) { m_audioBitrate = bitsPerSecond; }
-    void SetSilenceFilling(bool on) { m_fillSilence = on; }    // in place of missing audio
     void SetSilencePeriod(int ms) { m_silencePeriodMs = ms; }  // how long audio may be missing
 
-    // Streams: kStreamAudio, kStreamVideo or both. Type: a MuxType. Seconds of a segment or
-    // fragment. Separate audio: a SeparateAudio. Values out of range become sensible ones; -1
-    // only for a path that is too long. Replaces a running record. Frames pushed from now on are
-    // the new record's, however long the disk takes to begin it.
-    int Start(int streams, int muxType, const char* path, int seconds, int separateAudio);
+    // Settings out of range become sensible ones; -1 only for a path that is too long. Replaces a
+    // running record. Frames pushed from now on are the new record's, however long the disk takes
+    // to begin it.
+    int Start(RecordSettings settings);
+    // Whether Start() would take them.
+    static bool Accepts(const RecordSettings& settings);
     // Ends the record without waiting for it; its thread stays until Stop().
     void Finish();
     // Returns when the record's files are closed and its end was reported. Not from a sink.
@@ -109,12 +106,8 @@ private:
 
     int m_instance = -2;
     RecordSinks m_sinks;
-    bool m_toSink = false;
     int m_cacheLimit = CRecordFile::kMaxCache;
     bool m_writeSideInfo = true;
-    bool m_writeMetadata = false;
-    uint32_t m_audioBitrate = 0;
-    bool m_fillSilence = true;
     int m_silencePeriodMs = 10000;
 
     // Shared by the threads.

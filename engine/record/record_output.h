@@ -9,25 +9,10 @@
 #include "engine/record/container.h"
 #include "engine/record/hls_playlist.h"
 #include "engine/record/record_file.h"
+#include "engine/record/record_settings.h"
 #include "engine/record/record_types.h"
 
 namespace AVE {
-
-// What a record was started with.
-struct RecordSettings {
-    int instance = 0;
-    std::string path;
-    uint8_t streams = kStreamBoth;
-    MuxType type = MuxType::Flv;
-    int seconds = 0;  // of an HLS segment or MP4 fragment; 0: one piece
-    SeparateAudio separateAudio = SeparateAudio::No;
-    bool toSink = false;
-    int cacheLimit = CRecordFile::kMaxCache;
-    uint32_t audioBitrate = 0;
-    bool writeMetadata = false;
-    bool writeSideInfo = true;
-    bool fillSilence = true;
-};
 
 // The files that one part of a record fills one after the other: the whole record, or its video
 // or audio alone. There is more than one file when the record is segmented, or when a stream

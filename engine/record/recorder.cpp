@@ -36,20 +36,17 @@ void CRecorder::SetIndex(int index) {
     m_sideInfo.SetChannelIndex(index);
 }
 
-int CRecorder::StartRecord(const char* path, const Options& options) {
+int CRecorder::StartRecord(RecordSettings settings) {
     m_recording = true;
-    m_muxer.SetOutType(options.outputMode);
-    m_muxer.SetAudioBitrate(options.audioBitrate);
-    m_dropMuted = m_index != -1 && options.streams == kStreamAudio &&
+    m_dropMuted = m_index != -1 && settings.streams == kStreamAudio &&
                   GetEngineConfig().GetBool("record_drop_mute_audio", false);
-    m_muxer.SetSilenceFilling(!m_dropMuted);
+    settings.fillSilence = !m_dropMuted;
     {
         std::lock_guard lock(m_mutex);
         m_sideInfo.SetMediaSideFlags(true, false, 1, CMediaSideInfoSender::kInVideoFrame);
         m_inserted = 0;
     }
-    return m_muxer.Start(options.streams, int(options.container), path, options.seconds,
-                         options.separateAudio);
+    return m_muxer.Start(std::move(settings));
 }
 
 int CRecorder::StopRecord() {

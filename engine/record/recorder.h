@@ -20,15 +20,6 @@ namespace AVE {
 // own end; Start and Stop of the module don't touch it, Uninit ends it.
 class CRecorder : public CModuleBase {
 public:
-    struct Options {
-        int streams = kStreamBoth;  // kStreamAudio, kStreamVideo
-        MuxType container = MuxType::Flv;
-        int seconds = 0;            // of a segment or fragment
-        int separateAudio = 0;      // a SeparateAudio
-        int outputMode = 1;         // 2: bytes go to the muxer's data sink
-        uint32_t audioBitrate = 0;  // of transcoded audio; 0: the stream's own
-    };
-
     CRecorder();
     ~CRecorder() override;
 
@@ -36,6 +27,7 @@ public:
     void SetIndex(int index);
     // For its other sinks, its status and the AAC questions of the stream's parser.
     CMuxer& Muxer() { return m_muxer; }
+    const CMuxer& Muxer() const { return m_muxer; }
 
     // Called on the muxer's thread, with the path of StartRecord. Neither may call StartRecord,
     // StopRecord or Uninit, nor wait for a thread that does. Each record ends once, after its
@@ -44,7 +36,7 @@ public:
     std::function<void(const std::string& path, int code)> onEnd;
 
     // 0, or -1 for a path that is too long. All other failures come through onEnd.
-    int StartRecord(const char* path, const Options& options);
+    int StartRecord(RecordSettings settings);
     // Blocks until the files are closed and onEnd has returned.
     int StopRecord();
     bool IsRecording() const { return m_recording; }

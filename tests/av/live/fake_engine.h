@@ -86,13 +86,13 @@ public:
         status->videoBytes = m_bytes;
         return 0;
     }
-    int StartRecord(int channel, const char* path, const AVE::RecordOptions&) override {
+    int StartRecord(int channel, const AVE::RecordSettings& settings) override {
         {
             std::lock_guard lock(m_mutex);
-            m_record = path;
+            m_record = settings.path;
         }
         if (!refusesRecords) return 0;
-        notify.load()->AVE_OnRecordEnd(channel, path, AVE::kRecordEndRefused);
+        notify.load()->AVE_OnRecordEnd(channel, settings.path.c_str(), AVE::kRecordEndRefused);
         return -1;
     }
     int FinishRecord(int) override { return 0; }

@@ -122,19 +122,19 @@ TEST_F(EngineTest, RecordsTwelveStreamsAtOnceIntoEveryContainer) {
     struct Case {
         const char* name;
         std::string url;
-        RecordOptions options;
+        RecordSettings record;
         bool video = true;
     };
     const Case cases[] = {
         {"a.flv", live, {}},
         {"b.mp4", live, {}},
-        {"c.mp4", live, {.fragmentSeconds = 1}},
+        {"c.mp4", live, {.seconds = 1}},
         {"d.mkv", live, {}},
         {"e.ts", live, {}},
-        {"f.m3u8", live, {.fragmentSeconds = 2}},
-        {"g.mp3", live, {.streamTypes = kRecordAudio}, false},
-        {"h.aac", live, {.streamTypes = kRecordAudio}, false},
-        {"i.mp4", live, {.streamTypes = kRecordVideo}},
+        {"f.m3u8", live, {.seconds = 2}},
+        {"g.mp3", live, {.streams = kStreamAudio}, false},
+        {"h.aac", live, {.streams = kStreamAudio}, false},
+        {"i.mp4", live, {.streams = kStreamVideo}},
         {"j.FLV", http, {}},
         {"k.mp4", lowRate, {}},
         {"l.ts", lowRate, {}},
@@ -142,7 +142,9 @@ TEST_F(EngineTest, RecordsTwelveStreamsAtOnceIntoEveryContainer) {
 
     ASSERT_EQ(m_engine->Start(EngineMode::RecordOnly), 0);
     for (int i = 0; const auto& c : cases) {
-        EXPECT_EQ(m_engine->StartRecord(i, server.Dir().File(c.name).c_str(), c.options), 0);
+        RecordSettings record = c.record;
+        record.path = server.Dir().File(c.name);
+        EXPECT_EQ(m_engine->StartRecord(i, record), 0);
         EXPECT_EQ(m_engine->StartPlay(c.url.c_str(), i, nullptr, 100 + i, c.name), 0);
         ++i;
     }
@@ -166,7 +168,7 @@ TEST_F(EngineTest, RecordsTwelveStreamsAtOnceIntoEveryContainer) {
         int64_t audioEndMs = 0;
         for (const auto& packet : recorded)
             if (!packet.video) audioEndMs = std::max(audioEndMs, packet.ptsMs);
-        if (c.options.streamTypes & kRecordAudio) {
+        if (c.record.streams & kStreamAudio) {
             EXPECT_GT(audioEndMs, 2800);
         }
         ++i;
@@ -184,7 +186,7 @@ TEST_F(EngineTest, FullDiskEndsOneRecordAndTheOthersGoOn) {
 
     ASSERT_EQ(m_engine->Start(EngineMode::RecordOnly), 0);
     for (int i = 0; const auto& path : {full, good}) {
-        m_engine->StartRecord(i, path.c_str(), {});
+        m_engine->StartRecord(i, {.path = path});
         m_engine->StartPlay(server.HttpUrl("clip.flv").c_str(), i++, nullptr, 0, nullptr);
     }
     EXPECT_TRUE(WaitForRecordedTime(1, 1850));
@@ -197,17 +199,17 @@ TEST_F(EngineTest, FullDiskEndsOneRecordAndTheOthersGoOn) {
 TEST_F(EngineTest, RefusesWhatItCannotDo) {
     EXPECT_EQ(m_engine->Stop(), -1) << "not started";
     EXPECT_EQ(m_engine->StartPlay("rtmp://h/a/s", 0, nullptr, 0, nullptr), -1);
-    EXPECT_EQ(m_engine->StartRecord(0, "early.flv", {}), -1);
+    EXPECT_EQ(m_engine->StartRecord(0, {.path = "early.flv"}), -1);
 
     ASSERT_EQ(m_engine->Start(EngineMode::RecordOnly), 0);
     EXPECT_EQ(m_engine->Start(EngineMode::RecordOnly), 0) << "keeps running";
     EXPECT_EQ(m_engine->Uninit(), -1) << "while started";
     EXPECT_EQ(m_engine->StartPlay("gopher://h/s", 0, nullptr, 0, nullptr), -1);
     EXPECT_EQ(m_engine->StartPlay("rtmp://h/a/s", 12, nullptr, 0, nullptr), -1);
-    EXPECT_EQ(m_engine->StartRecord(-1, "mix.flv", {}), -1) << "no mix in this mode";
-    EXPECT_EQ(m_engine->StartRecord(0, "x.avi", {}), -1);
+    EXPECT_EQ(m_engine->StartRecord(-1, {.path = "mix.flv"}), -1) << "no mix in this mode";
+    EXPECT_EQ(m_engine->StartRecord(0, {.path = "x.avi"}), -1);
     const std::string longPath = std::string(1100, 'x') + ".flv";
-    EXPECT_EQ(m_engine->StartRecord(0, longPath.c_str(), {}), -1);
+    EXPECT_EQ(m_engine->StartRecord(0, {.path = longPath}), -1);
     MuxerStatus status;
     EXPECT_EQ(m_engine->GetMuxerStatus(&status, 12), -1);
 
@@ -228,7 +230,7 @@ TEST_F(EngineTest, RestartsWhileStreamsRun) {
     for (int round = 0; round < 10; ++round) {
         ASSERT_EQ(m_engine->Start(EngineMode::RecordOnly), 0);
         const auto path = server.Dir().File(std::to_string(round) + ".flv");
-        m_engine->StartRecord(3, path.c_str(), {});
+        m_engine->StartRecord(3, {.path = path});
         for (int i = 0; i < 4; ++i)
             m_engine->StartPlay(server.HttpUrl("clip.flv").c_str(), i, nullptr, 0, nullptr);
         if (round % 2) {

@@ -213,7 +213,7 @@ TEST(MuxerFault, SlowDiskEndsTheRecordInsteadOfFillingMemory) {
         return size;
     };
     record.muxer.Sinks().seek = [](int64_t, int) { return 0; };
-    record.muxer.SetOutType(2);
+    record.settings.toSink = true;
     const Clip& clip = EncodeClip();
     disk.lock();
     record.Record(clip, MuxType::MpegTs, "sink");
@@ -251,11 +251,11 @@ TEST(MuxerFault, DamagedFramesEndNothing) {
 
 TEST(MuxerFault, RefusalsEndWithTheirReason) {
     TestRecord record;
-    record.muxer.Start(kStreamBoth, 1, "/nowhere/a.flv", 0, 0);
+    record.muxer.Start({.path = "/nowhere/a.flv"});
     record.WaitFor(RecordEvent::OpenFailed);
-    record.muxer.Start(kStreamBoth, 1, "/nowhere/a.flv", 0, 1);
+    record.muxer.Start({.path = "/nowhere/a.flv", .separateAudio = SeparateAudio::Aac});
     record.muxer.Stop();
-    EXPECT_EQ(record.muxer.Start(kStreamBoth, 1, std::string(1020, 'a').c_str(), 0, 0), -1);
+    EXPECT_EQ(record.muxer.Start({.path = std::string(1020, 'a')}), -1);
     EXPECT_THAT(record.Events(), ElementsAre(RecordEvent::OpenFailed, RecordEvent::OpenFailed,
                                              RecordEvent::PathTooLong));
 }

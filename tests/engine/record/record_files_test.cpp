@@ -303,7 +303,7 @@ TEST(RecordFiles, AudioComesBackAfterSilence) {
 TEST(RecordFiles, MetadataTellsWhatWasRecorded) {
     const TempDir dir;
     TestRecord record;
-    record.muxer.EnableMetadataFile(true);
+    record.settings.writeMetadata = true;
     record.Record(EncodeClip(), MuxType::Mp4, dir.File("a.mp4"), kStreamBoth, 2);
     record.muxer.Stop();
     EXPECT_THAT(ReadFile(dir.File("a.ini")),
@@ -319,7 +319,7 @@ TEST(RecordFiles, SinkTakesTheBytes) {
     const std::string path = dir.File("a.mp4");
     std::unique_ptr<FILE, int (*)(FILE*)> out(fopen(path.c_str(), "wb"), fclose);
     TestRecord record;
-    record.muxer.SetOutType(2);
+    record.settings.toSink = true;
     record.muxer.Sinks().data = [&](const uint8_t* data, int size) {
         return int(fwrite(data, 1, size_t(size), out.get()));
     };

@@ -28,8 +28,8 @@ struct Fixture {
         audio = recorder.GetInputPin(0);
         video = recorder.GetInputPin(1);
     }
-    void Start(const std::string& path, int streams = kStreamBoth) {
-        recorder.StartRecord(path.c_str(), {.streams = streams});
+    void Start(const std::string& path, uint8_t streams = kStreamBoth) {
+        recorder.StartRecord({.path = path, .streams = streams});
     }
     void Push(const Clip& clip) {
         for (const Clip::Frame& f : clip.frames) Push(f);
@@ -149,11 +149,10 @@ TEST(Recorder, StartsAndStopsWhileFramesCome) {
     std::thread video([&] { produce(videoOnly, f.video, clip.video); });
     std::thread audio([&] { produce(audioOnly, f.audio, clip.audio); });
     for (int i = 0; i < 20; ++i) {
-        f.recorder.StartRecord(dir.File("a.flv").c_str(), {});
+        f.Start(dir.File("a.flv"));
         std::this_thread::sleep_for(std::chrono::milliseconds(15));
         f.recorder.Muxer().GetStatus();
-        if (i % 3 == 0)
-            f.recorder.StartRecord(dir.File("b.mp4").c_str(), {.container = MuxType::Mp4});
+        if (i % 3 == 0) f.recorder.StartRecord({.path = dir.File("b.mp4"), .type = MuxType::Mp4});
         f.recorder.StopRecord();
     }
     done = true;

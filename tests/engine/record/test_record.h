@@ -30,6 +30,8 @@ public:
         };
     }
 
+    AVE::RecordSettings settings;  // what Record() doesn't set, for the next record
+
     struct File {
         std::string path;
         int kind;
@@ -62,7 +64,12 @@ public:
     void Record(const Clip& clip, AVE::MuxType type, const std::string& path,
                 int streams = AVE::kStreamBoth, int seconds = 0, int separateAudio = 0) {
         Announce(clip);
-        muxer.Start(streams, int(type), path.c_str(), seconds, separateAudio);
+        settings.path = path;
+        settings.streams = uint8_t(streams);
+        settings.seconds = seconds;
+        settings.separateAudio = AVE::SeparateAudio(separateAudio);
+        settings.type = type;
+        muxer.Start(settings);
         Push(clip);
     }
     std::vector<AVE::RecordEvent> Events() {

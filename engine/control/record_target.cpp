@@ -1,0 +1,57 @@
+#include "engine/control/record_target.h"
+
+#include <algorithm>
+
+namespace AVE {
+
+CRecordTarget::CRecordTarget(int channel, CEngineReceivers& receivers, IFeed& feed) : m_feed(feed) {
+    m_recorder.SetIndex(channel);
+    m_recorder.onBegin = [&receivers, channel](const std::string& path) {
+        receivers.OnRecordBegin(channel, path);
+    };
+    m_recorder.onEnd = [&receivers, channel](const std::string& path, int code) {
+        receivers.OnRecordEnd(channel, path, code);
+    };
+
+    RecordSinks& sinks = m_recorder.Muxer().Sinks();
+    sinks.data = [&receivers, channel](const uint8_t* data, int size) {
+        return receivers.OnRecordData(channel, data, size);
+    };
+    sinks.seek = [&receivers, channel](int64_t offset, int whence) {
+        return receivers.OnRecordSeek(channel, offset, whence);
+    };
+    sinks.path = [&receivers](int instance, const std::string& path, int kind, uint32_t beginMs,
+                              uint32_t endMs) {
+        receivers.OnRecordFile(instance, path, kind, beginMs, endMs);
+    };
+}
+
+int CRecordTarget::Start(RecordSettings settings) {
+    if (CMuxer::Accepts(settings)) {
+        // A frame in the former record's audio format would be the new record's first.
+        m_feed.StopFeed();
+        m_feed.CompleteSettings(settings);
+    }
+    const int result = m_recorder.StartRecord(settings);
+    if (result == 0) m_feed.StartFeed(settings);
+    return result;
+}
+
+void CRecordTarget::Finish() {
+    m_feed.StopFeed();
+    m_recorder.Muxer().Finish();
+}
+
+int CRecordTarget::Stop() {
+    m_feed.StopFeed();
+    return m_recorder.StopRecord();
+}
+
+MuxerStatus CRecordTarget::GetStatus() const {
+    const auto progress = m_recorder.Muxer().GetStatus();
+    return {.path = progress.path,
+            .timeMs = progress.timeMs,
+            .fileBytes = uint32_t(std::min<uint64_t>(progress.bytes, UINT32_MAX))};
+}
+
+}  // namespace AVE
