@@ -4,10 +4,13 @@
 
 #include <tuple>
 
-#include "facade/callback_slot.h"
+#include "base/callback_slot.h"
+#include "facade/log.h"
 #include "tivora/tivora_callbacks.h"
 
 namespace VUMO::TIVORA {
+
+using BASE::CallbackSlot;
 
 class CallbackCenter {
 public:

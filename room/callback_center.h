@@ -1,15 +1,15 @@
 // The only road from a room to its application's callback.
 //
-// Registrations carry growing numbers: one that was overtaken by a newer one is dropped. A callback
-// runs under the centre's lock, so after a registration returned the former callback is no longer
-// called; it may register from inside. Any thread.
+// Registrations carry growing numbers: one that was overtaken by a newer one is dropped. After a
+// registration returned the former callback is no longer called, unless it registers from inside
+// one of its own calls. Any thread.
 #pragma once
 
 #include <cstdint>
 #include <memory>
-#include <mutex>
 #include <string>
 
+#include "base/callback_slot.h"
 #include "tivora/room_callback.h"
 
 namespace VUMO::ROOM {
@@ -26,11 +26,10 @@ public:
     void OnLogoutRoom(int error, const char* roomID);
 
     // The other reports run at once; without a callback they are dropped.
-#define TIVORA_RELAY(name)                                                     \
-    template <typename... Args>                                                \
-    void name(const Args&... args) {                                           \
-        std::lock_guard lock(m_mutex);                                         \
-        if (IVumoRoomCallback* callback = m_callback) callback->name(args...); \
+#define TIVORA_RELAY(name)                                                        \
+    template <typename... Args>                                                   \
+    void name(const Args&... args) {                                              \
+        m_slot.Run([&](IVumoRoomCallback& callback) { callback.name(args...); }); \
     }
     TIVORA_RELAY(OnLoginRoom)
     TIVORA_RELAY(OnKickOut)
@@ -75,9 +74,7 @@ public:
 #undef TIVORA_RELAY
 
 private:
-    std::recursive_mutex m_mutex;
-    IVumoRoomCallback* m_callback = nullptr;
-    uint32_t m_seq = 0;  // of the registration in force
+    BASE::CallbackSlot<IVumoRoomCallback> m_slot{"CallbackCenter"};
 };
 
 }  // namespace VUMO::ROOM

@@ -1,4 +1,4 @@
-#include "facade/callback_slot.h"
+#include "base/callback_slot.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include <chrono>
 #include <thread>
 
-namespace VUMO::TIVORA {
+namespace VUMO::BASE {
 namespace {
 
 struct Callback {
@@ -28,6 +28,9 @@ TEST(CallbackSlot, KeepsTheNewestRegistration) {
     EXPECT_EQ(called(), &second);
     slot.Set(nullptr, 8);
     EXPECT_EQ(called(), nullptr);
+    slot.Reset();
+    slot.Set(&first, 1);
+    EXPECT_EQ(called(), &first) << "numbers begin anew";
 }
 
 // The former callback may be destroyed as soon as its successor is registered.
@@ -58,4 +61,4 @@ TEST(CallbackSlot, WaitsForCallsOfTheFormerCallback) {
 }
 
 }  // namespace
-}  // namespace VUMO::TIVORA
+}  // namespace VUMO::BASE

@@ -11,9 +11,9 @@
 #include <mutex>
 #include <vector>
 
-#include "facade/log.h"
+#include "base/log.h"
 
-namespace VUMO::TIVORA {
+namespace VUMO::BASE {
 
 // Whether the calling thread is inside one of the application's callbacks.
 inline int& CallbackDepth() {
@@ -24,9 +24,11 @@ inline int& CallbackDepth() {
 template <class Interface>
 class CallbackSlot {
 public:
+    // `logTag`: the word that log lines of registrations begin with. Must stay valid.
+    explicit CallbackSlot(const char* logTag = "unnamed") : kTag(logTag) {}
+
     // Null clears. Dropped when a registration with a higher number came first.
     void Set(Interface* callback, uint32_t seq) {
-        constexpr char kTag[] = "unnamed";
         std::lock_guard lock(m_mutex);
         TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::SetCallbackInner], %p, seq: %u, old seq: %u",
                static_cast<void*>(callback), seq, m_seq);
@@ -36,6 +38,13 @@ public:
         }
         m_callback = callback;
         m_seq = seq;
+    }
+
+    // Clears, and takes every later registration whatever its number.
+    void Reset() {
+        std::lock_guard lock(m_mutex);
+        m_callback = nullptr;
+        m_seq = 0;
     }
 
     // Returns at once inside a callback, which might wait for itself.
@@ -79,6 +88,7 @@ private:
         Interface* callback = nullptr;
     };
 
+    const char* const kTag;
     mutable std::mutex m_mutex;
     std::condition_variable m_returned;
     Interface* m_callback = nullptr;
@@ -86,4 +96,4 @@ private:
     std::vector<Interface*> m_running;  // once for each call under way
 };
 
-}  // namespace VUMO::TIVORA
+}  // namespace VUMO::BASE
