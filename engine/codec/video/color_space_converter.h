@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 
 #include "engine/framework/media_frame.h"
@@ -11,11 +10,17 @@ namespace AVE {
 // range. Belongs to one thread at a time.
 class CColorSpaceConverter {
 public:
-    // The formats, their common size and the strides of both pictures. -1 when there is no
-    // conversion between the two, or the size is none; Convert refuses then, too.
+    // The formats, with size and strides, of the pictures to come. 0, or -1 when the sizes differ
+    // or there is no conversion between the two: then Convert refuses. A code that is no picture
+    // format at all is refused without effect.
     int Config(const MediaFormat& source, const MediaFormat& target);
-    // 0, or -1.
-    int Convert(const MediaFrame& source, MediaFrame& target);
+    // The target's planes must be there. 0, or -1.
+    int Convert(const MediaFrame& source, MediaFrame& target) const;
+
+private:
+    const struct PictureConversion* m_conversion = nullptr;
+    MediaFormat m_source;
+    MediaFormat m_target;
 };
 
 }  // namespace AVE

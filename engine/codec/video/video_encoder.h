@@ -41,8 +41,8 @@ public:
     static std::unique_ptr<VideoEncoder> Create(int type);
     virtual ~VideoEncoder() = default;
 
-    // Opens the encoder for pictures of this format. An odd last column or row is left out: the
-    // codecs want even sizes. -1, after logging, when the format or the library refuses.
+    // Once: opens the encoder for pictures of this format. An odd last column or row is left out:
+    // the codecs want even sizes. -1, after logging, when the format or the library refuses.
     int Open(const MediaFormat& pictures, const VideoEncodeParams& params);
     // From the next picture on. -1: the encoder goes on as before.
     int SetEncodeParams(const VideoEncodeParams& params);
@@ -51,26 +51,35 @@ public:
 
     int Width() const { return m_width; }
     int Height() const { return m_height; }
+    const VideoEncodeParams& Params() const { return m_params; }
 
 protected:
     struct I420Picture {
         std::array<uint8_t*, 3> planes;
         std::array<int32_t, 3> strides;
+        int64_t time;  // 100 ns
     };
 
+    // Opens the library, or opens it anew, for m_params, m_width and m_height. False: what was
+    // open stays.
     virtual bool OpenLibrary() = 0;
-    virtual bool ApplyParams() = 0;
-    // False: lost. An empty payload is a picture that the library left out.
+    // Gives m_params to the library.
+    virtual bool ApplyParams() { return OpenLibrary(); }
+    // False: lost. An empty payload: the library left the picture out.
     virtual bool EncodePicture(const I420Picture& picture, bool forceKeyFrame,
                                EncodedFrame* out) = 0;
+
+    // At most this many pictures from one key frame to the next.
+    int KeyFrameInterval() const { return m_params.fps * m_params.keyFrameSeconds; }
 
     VideoEncodeParams m_params;
     int m_width = 0;
     int m_height = 0;
 
 private:
-    std::unique_ptr<CColorSpaceConverter> m_converter;  // null: pictures come as I420
+    CColorSpaceConverter m_converter;
     MediaFrame m_converted;
+    MediaFormat m_format;  // of the pictures
     bool m_open = false;
 };
 

@@ -1,0 +1,110 @@
+#include "engine/codec/video/libav_video_decoder.h"
+
+extern "C" {
+#include <libavutil/opt.h>
+}
+
+#include <algorithm>
+
+#include "engine/framework/log.h"
+#include "engine/video/picture.h"
+
+namespace AVE {
+
+CVideoDecImpl::CVideoDecImpl()
+    : m_packet(av_packet_alloc()),
+      m_pictures(CGenericRefObjAllocator<AVFrameBlock>::Create()),
+      m_converted(CDataBlockPool::Create()) {}
+
+bool CVideoDecImpl::Init(int32_t codec) {
+    const AVCodec* decoder =
+        avcodec_find_decoder(codec == kCodecH265 ? AV_CODEC_ID_HEVC : AV_CODEC_ID_H264);
+    m_context.reset(decoder ? avcodec_alloc_context3(decoder) : nullptr);
+    if (m_context && m_packet) {
+        m_context->thread_count = 1;
+        m_context->max_pixels = kMaxDecodedPixels;
+        // Failures are logged here; libavcodec would write each of them to stderr as well.
+        m_context->log_level_offset = AV_LOG_TRACE;
+        if (avcodec_open2(m_context.get(), decoder, nullptr) == 0) return true;
+    }
+    m_context.reset();
+    LogError("[ERROR] vdec -- cannot open the decoder of codec %d\n", codec);
+    return false;
+}
+
+void CVideoDecImpl::Decode(const MediaFrame& frame, const DecodedFrameCallback& onPicture) {
+    // An empty packet would end the stream for libavcodec.
+    if (!m_context || frame.planes[0].length < 1) return;
+    // libavcodec copies the data, as it needs zeros behind it.
+    m_packet->data = frame.planes[0].data;
+    m_packet->size = frame.planes[0].length;
+    int result = avcodec_send_packet(m_context.get(), m_packet.get());
+    const int sent = result;
+    for (;;) {
+        // A block of its own for each picture: receivers may still hold the former.
+        const Ref<AVFrameBlock> block = m_pictures->Alloc();
+        if (!block || !block->Frame()) return;
+        result = avcodec_receive_frame(m_context.get(), block->Frame());
+        if (result < 0) break;
+        Deliver(block, onPicture);
+    }
+    if (frame.flags & kFrameConfig) return;  // it keeps the parameter sets, and misses a picture
+    const bool failed = sent < 0 || result != AVERROR(EAGAIN);
+    if (failed && !m_failed) {
+        char text[AV_ERROR_MAX_STRING_SIZE] = {};
+        av_strerror(sent < 0 ? sent : result, text, sizeof text);
+        LogError("[ERROR] vdec -- decode failed: %s, len: %d\n", text, frame.planes[0].length);
+    }
+    m_failed = failed;
+}
+
+void CVideoDecImpl::Deliver(const Ref<AVFrameBlock>& block, const DecodedFrameCallback& onPicture) {
+    const AVFrame& frame = *block->Frame();
+    if (frame.format != AV_PIX_FMT_YUV420P || frame.color_range == AVCOL_RANGE_JPEG) {
+        if (!Convert(frame)) return;
+        onPicture(m_converted);
+        m_converted.Reset();
+        return;
+    }
+    MediaFrame picture;
+    const PictureLayout layout = LayOutPicture(kPictureI420, frame.width, frame.height);
+    for (int i = 0; i < layout.planes; ++i) {
+        picture.planes[i] = {.data = frame.data[i], .length = frame.linesize[i] * layout.rows[i]};
+        picture.blocks[i] = block;
+    }
+    const int32_t strides[4] = {frame.linesize[0], frame.linesize[1], frame.linesize[2]};
+    picture.format.SetVideo(kPictureI420, frame.width, frame.height, strides, layout.planes);
+    picture.flags = kFrameFormat;
+    picture.pooled = true;
+    onPicture(picture);
+}
+
+bool CVideoDecImpl::Convert(const AVFrame& frame) {
+    // The library's "J" formats are the plain ones in full range.
+    const int format = frame.format == AV_PIX_FMT_YUVJ420P ? AV_PIX_FMT_YUV420P : frame.format;
+    const bool fullRange = frame.color_range == AVCOL_RANGE_JPEG;
+    const int wanted[3] = {format * 2 + fullRange, frame.width, frame.height};
+    if (!m_converter || !std::ranges::equal(wanted, m_converterFormat)) {
+        m_converter.reset(sws_alloc_context());
+        if (!m_converter) return false;
+        const std::pair<const char*, int> options[] = {
+            {"srcw", frame.width},    {"srch", frame.height}, {"dstw", frame.width},
+            {"dsth", frame.height},   {"src_format", format}, {"dst_format", AV_PIX_FMT_YUV420P},
+            {"src_range", fullRange}, {"dst_range", 0},       {"sws_flags", SWS_BILINEAR},
+        };
+        for (const auto& [name, value] : options) av_opt_set_int(m_converter.get(), name, value, 0);
+        if (sws_init_context(m_converter.get(), nullptr, nullptr) < 0) {
+            LogError("[ERROR] vdec -- cannot convert pictures of format %d\n", frame.format);
+            m_converter.reset();
+            return false;
+        }
+        std::ranges::copy(wanted, m_converterFormat);
+    }
+    if (AllocPicture(m_converted, kPictureI420, frame.width, frame.height) != 0) return false;
+    uint8_t* const planes[] = {m_converted.planes[0].data, m_converted.planes[1].data,
+                               m_converted.planes[2].data, nullptr};
+    return sws_scale(m_converter.get(), frame.data, frame.linesize, 0, frame.height, planes,
+                     m_converted.format.strides) == frame.height;
+}
+
+}  // namespace AVE

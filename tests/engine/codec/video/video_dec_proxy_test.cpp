@@ -1,0 +1,250 @@
+#include "engine/codec/video/video_dec_proxy.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "engine/codec/video/encoded_stream.h"
+#include "engine/framework/engine_config.h"
+#include "engine/video/media_side_info.h"
+
+using namespace test;
+
+namespace AVE {
+namespace {
+
+// The module between a source and a sink. Uninit() waits for its thread, so a test reads the sink
+// after Finish().
+class VideoDecProxy : public testing::Test {
+protected:
+    VideoDecProxy() {
+        decoder.SetOutputPin(0,
+                             {.data =
+                                  [this](MediaFrame& frame) {
+                                      if (frame.format.codec != kPictureI420) return 0;
+                                      events.push_back("picture");
+                                      pictures.emplace_back().CopyFrom(&frame);
+                                      return 0;
+                                  },
+                              .format =
+                                  [this](const MediaFormat& format) {
+                                      events.push_back("format " + std::to_string(format.width) +
+                                                       "x" + std::to_string(format.height));
+                                      return 0;
+                                  },
+                              .command =
+                                  [this](const ModuleCommand& command) {
+                                      events.push_back("command " + std::to_string(command.code));
+                                      return 0;
+                                  }});
+        decoder.SetChannelIndex(7);
+        decoder.SetVideoSizeCallback(
+            [this](int width, int height) { sizes.emplace_back(width, height); });
+    }
+
+    void Start() {
+        decoder.Init();
+        decoder.Start();
+    }
+    void Finish() { decoder.Uninit(); }
+
+    int Send(int32_t codec, const Encoded& encoded) {
+        MediaFrame frame(CDataBlockPool::Create());
+        static_cast<MediaFrameHeader&>(frame) = encoded.header;
+        frame.AllocBuffer(int32_t(encoded.payload.size()));
+        std::ranges::copy(encoded.payload, frame.planes[0].data);
+        frame.planes[0].length = int32_t(encoded.payload.size());
+        frame.format.SetVideo(codec, 0, 0);
+        frame.flags |= kFrameFormat;
+        return input.Send(frame);
+    }
+    int Send(int32_t codec, std::vector<uint8_t> payload, uint32_t flags = kFrameKey) {
+        return Send(codec, {{.dts = 1, .flags = flags}, std::move(payload)});
+    }
+
+    std::vector<MediaFrame> pictures;
+    std::vector<std::string> events;
+    std::vector<std::pair<int, int>> sizes;
+    CVideoDecProxy decoder;
+    const ModulePin input = decoder.GetInputPin(0);
+};
+
+TEST_F(VideoDecProxy, DecodesEveryCodecAndChangesBetweenThem) {
+    Start();
+    const std::vector colors{kRed, kGreen, kBlue};
+    const std::pair<int, int> wanted[] = {{320, 180}, {640, 360}, {176, 144}, {322, 182}};
+    for (int type = 0; type < 4; ++type) {
+        int32_t codec;
+        for (const Encoded& frame :
+             EncodeColors(type, wanted[type].first, wanted[type].second, colors, &codec))
+            EXPECT_EQ(Send(codec, frame), 0);
+    }
+    int32_t width, height;
+    Finish();
+    // Every picture is kept, and none was written again by its decoder.
+    ASSERT_EQ(pictures.size(), 12u);
+    for (size_t i = 0; i < pictures.size(); ++i)
+        EXPECT_TRUE(Near(PixelAt(pictures[i], 100, 100), colors[i % 3], 6))
+            << i << ": " << PixelAt(pictures[i], 100, 100);
+    EXPECT_EQ(sizes, std::vector(std::begin(wanted), std::end(wanted)));
+    EXPECT_EQ(events[0], "format 320x180");
+    EXPECT_EQ(events[1], "picture");
+    decoder.GetVideoSize(&width, &height);
+    EXPECT_EQ(std::pair(width, height), wanted[3]);
+    VideoDecodeStats stats;
+    decoder.GetDecodeStats(&stats);
+    EXPECT_EQ(stats.pictures, 12);
+}
+
+TEST_F(VideoDecProxy, FullQueueRefusesAndNeverWaits) {
+    int32_t codec;
+    std::vector<Yuv> colors(40, kRed);
+    std::vector<Encoded> frames = EncodeColors(VideoEncoder::kX264, 320, 180, colors, &codec);
+    std::promise<void> release;
+    auto released = release.get_future().share();
+    decoder.SetDecodedFrameCallback([&](int channel, const MediaFrame&) {
+        EXPECT_EQ(channel, 7);
+        released.wait();
+    });
+    Start();
+    size_t next = 0;
+    while (Send(codec, frames[next]) == 0) ++next;
+    EXPECT_EQ(next, size_t{CVideoDecProxy::kMaxQueued});
+    EXPECT_EQ(Send(codec, frames[next]), -1) << "still full";
+    input.SendCommand(ModuleCommand::kCameraOff);
+    EXPECT_TRUE(events.empty() || events.back() != "command 8") << "it goes behind the pictures";
+    release.set_value();
+
+    // The refused frame is given up: what needs it isn't decoded.
+    while (Send(codec, frames[next + 1]) != 0) std::this_thread::yield();
+    EXPECT_EQ(Send(codec, frames[next + 2]), 0);
+    Finish();
+    EXPECT_EQ(pictures.size(), next);
+    EXPECT_EQ(events.back(), "command 8");
+
+    decoder.Init();
+    EXPECT_EQ(Send(codec, frames[0]), 0) << "a key frame begins anew";
+    EXPECT_EQ(Send(codec, frames[1]), 0);
+    Finish();
+    EXPECT_EQ(pictures.size(), next + 2);
+}
+
+TEST_F(VideoDecProxy, RefusedFrameMayBeOfferedAgain) {
+    int32_t codec;
+    const auto frames =
+        EncodeColors(VideoEncoder::kVp8, 320, 180, std::vector<Yuv>(60, kBlue), &codec);
+    Start();
+    for (const Encoded& frame : frames)
+        while (Send(codec, frame) != 0) std::this_thread::yield();
+    Finish();
+    EXPECT_EQ(pictures.size(), 60u);
+}
+
+TEST_F(VideoDecProxy, EndOfStreamComesBehindThePictures) {
+    int32_t codec;
+    const auto frames = EncodeColors(VideoEncoder::kX264, 320, 180, {kRed, kRed}, &codec);
+    Start();
+    for (const Encoded& frame : frames) Send(codec, frame);
+    input.SendCommand(ModuleCommand::kEndOfStream);
+    Send(codec, frames[1]);  // of the next stream, which has had no key frame
+    Finish();
+    EXPECT_EQ(events,
+              (std::vector<std::string>{"format 320x180", "picture", "picture", "command 2"}));
+    int32_t width, height;
+    decoder.GetVideoSize(&width, &height);
+    EXPECT_EQ(width, -1);
+    VideoDecodeStats stats;
+    decoder.GetDecodeStats(&stats);
+    EXPECT_EQ(stats.pictures, 0);
+}
+
+TEST_F(VideoDecProxy, HandsOnTheSideInformationThatItKnows) {
+    std::vector<std::vector<uint8_t>> found;
+    decoder.SetSideInfoCallback([&](int channel, const MediaFrame& unit) {
+        EXPECT_EQ(channel, 7);
+        found.emplace_back(unit.Payload().begin(), unit.Payload().end());
+    });
+    Start();
+    const auto sei = [](int type, bool h265) {
+        const uint8_t data[] = {'a', 'b', 'c'};
+        std::vector<uint8_t> nalu(64);
+        int size = 64;
+        CMediaSideInfo::BuildSeiNalu(data, 3, type, h265, nalu.data(), &size);
+        nalu.resize(size_t(size));
+        return WithStartCodes(nalu);
+    };
+    int32_t codec;
+    const auto frames = EncodeColors(VideoEncoder::kX264, 320, 180, {kRed}, &codec);
+    const auto user = sei(kSeiUser, false);
+    const auto pictureTiming = sei(1, false);
+    std::vector<uint8_t> frame(user.begin() + 1, user.end());  // a start code of three bytes
+    frame.insert(frame.end(), pictureTiming.begin(), pictureTiming.end());
+    frame.insert(frame.end(), frames[0].payload.begin(), frames[0].payload.end());
+    Send(codec, frame);
+    Send(codec, user);  // no picture in it
+    Send(kCodecH265, sei(kSeiUser, true), kFrameSideInfo);
+    Send(kCodecVp8, user, kFrameSideInfo);
+    Finish();
+    EXPECT_EQ(found, (std::vector{user, user, sei(kSeiUser, true), user}));
+    EXPECT_EQ(pictures.size(), 1u);
+}
+
+TEST_F(VideoDecProxy, TinyPicturesCarryOnlySideInformation) {
+    int32_t codec;
+    const auto tiny = EncodeColors(VideoEncoder::kX264, 16, 16, {kRed}, &codec);
+    Start();
+    Send(codec, tiny[0]);
+    Finish();
+    EXPECT_TRUE(events.empty());
+}
+
+TEST_F(VideoDecProxy, PicturesOfOtherKindsBecomeI420) {
+    const struct {
+        const char* what;
+        const char* encoder;
+        int32_t codec;
+    } cases[] = {
+        {"10 bits",
+         "-pix_fmt yuv420p10le -c:v libx265 -x265-params log-level=none:bframes=0 -f hevc",
+         kCodecH265},
+        {"4:4:4", "-pix_fmt yuv444p -c:v libx264 -tune zerolatency -f h264", kCodecH264},
+        {"full range", "-pix_fmt yuvj420p -c:v libx264 -tune zerolatency -f h264", kCodecH264},
+        {"gray", "-pix_fmt gray -c:v libx264 -tune zerolatency -f h264", kCodecH264},
+    };
+    Start();
+    for (const auto& c : cases) {
+        const auto stream =
+            RunFfmpeg("-f lavfi -i color=white:size=322x182 -frames:v 1 " + std::string(c.encoder));
+        ASSERT_FALSE(stream.empty()) << c.what;
+        Send(c.codec, stream);
+        input.SendCommand(ModuleCommand::kEndOfStream);
+    }
+    Finish();
+    ASSERT_EQ(pictures.size(), std::size(cases));
+    for (size_t i = 0; i < pictures.size(); ++i) {
+        EXPECT_EQ(pictures[i].format.codec, kPictureI420);
+        EXPECT_TRUE(Near(PixelAt(pictures[i], 321, 181), kWhite))
+            << cases[i].what << " " << PixelAt(pictures[i], 321, 181);
+    }
+}
+
+TEST_F(VideoDecProxy, DamagedAndOversizedStreamsGiveNothingAndHarmNothing) {
+    int32_t codec;
+    const auto good = EncodeColors(VideoEncoder::kX264, 320, 180, {kRed}, &codec);
+    Start();
+    Send(kCodecH264, RunFfmpeg("-f lavfi -i color=white:size=4112x2304 -frames:v 1 -c:v libx264 "
+                               "-preset ultrafast -f h264"));
+    Send(kCodecH264, std::vector<uint8_t>(5000, 0x5A));
+    std::vector<uint8_t> rubbish(5000, 0x5A);
+    std::copy_n(good[0].payload.begin(), 8, rubbish.begin());
+    Send(kCodecH264, rubbish);
+    Send(kCodecH264, good[0]);
+    // A VP8 key frame of 16383x16383.
+    Send(kCodecVp8, {0x10, 0, 0, 0x9D, 1, 0x2A, 0xFF, 0x3F, 0xFF, 0x3F, 0, 0, 0, 0});
+    Send(kCodecVp8, std::vector<uint8_t>(5000, 0x5A));
+    Finish();
+    EXPECT_EQ(events, (std::vector<std::string>{"format 320x180", "picture"}));
+}
+
+}  // namespace
+}  // namespace AVE
