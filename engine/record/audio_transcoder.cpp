@@ -11,29 +11,6 @@ namespace {
 constexpr int kBitrate = 80000;
 constexpr int kMaxWaiting = 1024;
 
-int DecoderId(int codec) {
-    switch (codec) {
-        case kCodecSilk:
-            return CAudioDecoder::kSilk;
-        case kCodecAac:
-            return CAudioDecoder::kAac;
-        case kCodecEvs32000:
-            return CAudioDecoder::kEvs32000;
-        case kCodecEvs64000:
-            return CAudioDecoder::kEvs64000;
-        case kCodecEvs24400:
-            return CAudioDecoder::kEvs24400;
-        case kCodecEvs16400:
-            return CAudioDecoder::kEvs16400;
-        case kCodecOpus:
-            return CAudioDecoder::kOpus;
-        case kCodecMp3:
-            return CAudioDecoder::kMp3;
-        default:
-            return -1;
-    }
-}
-
 }  // namespace
 
 void CAudioTranscoder::SetTarget(int codec) {
@@ -84,7 +61,7 @@ bool CAudioTranscoder::PrepareDecoder(const MediaFormat& format) {
                       m_decoderFormat.sampleRate == format.sampleRate &&
                       m_decoderFormat.channels == format.channels;
     if (!same) {
-        const int id = DecoderId(format.codec);
+        const int id = CAudioDecoder::IdFor(format.codec);
         if (id < 0) {
             if (ShouldLogFailure()) Log("CRtpParser -- transcode unkown streamtype.");
             return false;

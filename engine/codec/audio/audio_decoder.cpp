@@ -6,8 +6,32 @@
 #include "engine/codec/audio/opus_decoder.h"
 #include "engine/codec/audio/silk_decoder.h"
 #include "engine/framework/log.h"
+#include "engine/framework/media_format.h"
 
 namespace AVE {
+
+int CAudioDecoder::IdFor(int codec) {
+    switch (codec) {
+        case kCodecSilk:
+            return kSilk;
+        case kCodecAac:
+            return kAac;
+        case kCodecEvs32000:
+            return kEvs32000;
+        case kCodecEvs64000:
+            return kEvs64000;
+        case kCodecEvs24400:
+            return kEvs24400;
+        case kCodecEvs16400:
+            return kEvs16400;
+        case kCodecOpus:
+            return kOpus;
+        case kCodecMp3:
+            return kMp3;
+        default:
+            return -1;
+    }
+}
 
 std::unique_ptr<CAudioDecoder> CAudioDecoder::Create(int id, int sampleRate, int channels) {
     Log("[INFO] AudioDecoder Create audio decoder :%d samplerate:%d channel:%d.\n", id, sampleRate,

@@ -31,6 +31,9 @@ public:
         kMp3 = 9,
     };
 
+    // The decoder for a format code of MediaFormat; -1 when there is none.
+    static int IdFor(int codec);
+
     // Room that holds any decoded packet: 120 ms of 48000 Hz stereo.
     static constexpr int kMaxFrameBytes = 5760 * 2 * 2;
 
