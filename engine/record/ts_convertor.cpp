@@ -11,6 +11,13 @@ constexpr int64_t kMs = 10000;
 constexpr int64_t kMaxStepBack = 1000 * kMs;
 constexpr int64_t kMaxStepAhead = 10000 * kMs;
 constexpr int64_t kMinStepMs = 20;
+
+// How far a time is from what the clock lets expect behind the medium's last one.
+int64_t Deviation(int64_t converted, int64_t wallMs, const CTsConvertor::Medium& medium) {
+    const int64_t latest = medium.last + (wallMs - medium.lastWallMs) * kMs;
+    return std::max({medium.last - converted, converted - latest, int64_t{0}});
+}
+
 }  // namespace
 
 void CTsConvertor::Init() {
@@ -23,44 +30,59 @@ void CTsConvertor::Reset() {
     Log("[Info] CRtpParser::CTsConvertor -- m_nTsBegin: %d\n", int(m_begin / kMs));
 }
 
-int64_t CTsConvertor::Convert(int64_t timeStamp, int64_t wallMs, const Medium& medium) {
+int64_t CTsConvertor::Convert(int64_t timeStamp, int64_t wallMs, Medium& medium) {
     if (m_first || m_rebase) {
-        int64_t gapMs = 0;
-        if (m_first) {
-            m_firstWallMs = wallMs;
-            m_highest = m_firstHighest = m_begin;
-        } else {
-            // Servers send the last seconds at once when a play begins, so that media runs ahead of
-            // the clock: no gap then.
-            gapMs = (wallMs - m_firstWallMs) - (m_highest / kMs - m_firstHighest / kMs);
-            gapMs = std::max<int64_t>(gapMs, 0);
-            Log("[Info] CRtpParser::CTsConvertor -- %d\n", int(gapMs));
-        }
-        m_first = m_rebase = false;
-        ++m_epoch;
-        const int64_t converted = m_begin + gapMs * kMs;
-        m_offset = m_offsetBeforeJump = converted - timeStamp;
-        return converted;
+        BeginLine(timeStamp, wallMs);
+    } else if (!IsFromBeforeJump(timeStamp, wallMs, medium)) {
+        FollowJump(timeStamp, wallMs, medium);
+    } else {
+        return std::max(timeStamp + medium.offset, m_begin);
     }
+    medium.offset = m_offset;
+    return std::max(timeStamp + m_offset, m_begin);
+}
 
+void CTsConvertor::BeginLine(int64_t timeStamp, int64_t wallMs) {
+    int64_t gapMs = 0;
+    if (m_first) {
+        m_firstWallMs = wallMs;
+        m_highest = m_firstHighest = m_begin;
+    } else {
+        // Servers send the last seconds at once when a play begins, so that media runs ahead of
+        // the clock: no gap then.
+        gapMs = (wallMs - m_firstWallMs) - (m_highest / kMs - m_firstHighest / kMs);
+        gapMs = std::max<int64_t>(gapMs, 0);
+        Log("[Info] CRtpParser::CTsConvertor -- %d\n", int(gapMs));
+    }
+    m_first = m_rebase = false;
+    ++m_epoch;
+    m_offset = m_offsetBeforeJump = m_begin + gapMs * kMs - timeStamp;
+}
+
+bool CTsConvertor::IsFromBeforeJump(int64_t timeStamp, int64_t wallMs, const Medium& medium) const {
+    return medium.started && medium.epoch == m_epoch && medium.offset != m_offset &&
+           Deviation(timeStamp + medium.offset, wallMs, medium) <=
+               Deviation(timeStamp + m_offset, wallMs, medium);
+}
+
+void CTsConvertor::FollowJump(int64_t timeStamp, int64_t wallMs, const Medium& medium) {
     // A medium that joins is held against the other one, whose frames may be well ahead.
     const bool joins = !medium.started || medium.epoch != m_epoch;
     const Medium& last = joins ? m_lastPassed : medium;
     const int64_t maxStepBack = joins ? kMaxStepAhead : kMaxStepBack;
-    if (last.started && last.epoch == m_epoch &&
-        !InLine(timeStamp + m_offset, wallMs, last, maxStepBack)) {
-        // The other medium may already have brought the jump, or a single stray frame is over.
-        if (InLine(timeStamp + m_offsetBeforeJump, wallMs, last, maxStepBack)) {
-            std::swap(m_offset, m_offsetBeforeJump);
-        } else {
-            Log("[Warning] CRtpParser::CTsConvertor -- stream time jumped to %lld ms\n",
-                static_cast<long long>(timeStamp / kMs));
-            const int64_t stepMs = std::max(wallMs - last.lastWallMs, kMinStepMs);
-            m_offsetBeforeJump = m_offset;
-            m_offset = last.last + stepMs * kMs - timeStamp;
-        }
+    if (!last.started || last.epoch != m_epoch ||
+        InLine(timeStamp + m_offset, wallMs, last, maxStepBack))
+        return;
+    // The other medium may already have brought the jump, or a single stray frame is over.
+    if (InLine(timeStamp + m_offsetBeforeJump, wallMs, last, maxStepBack)) {
+        std::swap(m_offset, m_offsetBeforeJump);
+        return;
     }
-    return std::max(timeStamp + m_offset, m_begin);
+    Log("[Warning] CRtpParser::CTsConvertor -- stream time jumped to %lld ms\n",
+        static_cast<long long>(timeStamp / kMs));
+    const int64_t stepMs = std::max(wallMs - last.lastWallMs, kMinStepMs);
+    m_offsetBeforeJump = m_offset;
+    m_offset = last.last + stepMs * kMs - timeStamp;
 }
 
 bool CTsConvertor::InLine(int64_t converted, int64_t wallMs, const Medium& last,
@@ -71,7 +93,10 @@ bool CTsConvertor::InLine(int64_t converted, int64_t wallMs, const Medium& last,
 
 void CTsConvertor::Passed(int64_t converted, int64_t wallMs, Medium& medium) {
     m_highest = std::max(m_highest, converted);
-    medium = {.started = true, .last = converted, .lastWallMs = wallMs, .epoch = m_epoch};
+    medium.started = true;
+    medium.last = converted;
+    medium.lastWallMs = wallMs;
+    medium.epoch = m_epoch;
     m_lastPassed = medium;
 }
 

@@ -15,6 +15,7 @@ public:
         int64_t last = 0;
         int64_t lastWallMs = 0;
         uint32_t epoch = 0;
+        int64_t offset = 0;  // that put its newest frame on the line
     };
 
     // The next time stamp begins the line at 0.
@@ -24,12 +25,16 @@ public:
     void Reset();
 
     // A time stamp that leaves the medium's line, by more than a second back or by more than ten
-    // ahead of the clock, is a jump of the stream: the line goes on without it.
-    int64_t Convert(int64_t timeStamp, int64_t wallMs, const Medium& medium);
+    // ahead of the clock, is a jump of the stream: the line goes on without it. The other medium
+    // follows when its own time jumps: what it still sends from before stays where it belongs.
+    int64_t Convert(int64_t timeStamp, int64_t wallMs, Medium& medium);
     // For every frame that is passed on, with its converted time stamp.
     void Passed(int64_t converted, int64_t wallMs, Medium& medium);
 
 private:
+    void BeginLine(int64_t timeStamp, int64_t wallMs);
+    bool IsFromBeforeJump(int64_t timeStamp, int64_t wallMs, const Medium& medium) const;
+    void FollowJump(int64_t timeStamp, int64_t wallMs, const Medium& medium);
     static bool InLine(int64_t converted, int64_t wallMs, const Medium& last, int64_t maxStepBack);
 
     bool m_first = true;

@@ -86,6 +86,25 @@ TEST(TsConvertor, AMediumThatJoinsStaysWithTheOther) {
     }
 }
 
+// Sound comes some frames behind the pictures, so that at each restart old sound follows new ones.
+TEST(TsConvertor, RestartsWithinSecondsLeaveNoHole) {
+    for (const int framesOfRun : {40, 200, 240}) {  // of 40 ms
+        for (const int soundBehind : {0, 10}) {
+            Line line;
+            for (int n = 0; n < 5 * framesOfRun; ++n) {
+                const int64_t wall = 500 + n * 40;
+                ASSERT_NEAR(double(line.Put(line.video, n % framesOfRun * 40, wall)), n * 40, 45)
+                    << "frame " << n;
+                const int sound = n - soundBehind;
+                if (sound < 0) continue;
+                ASSERT_NEAR(double(line.Put(line.audio, sound % framesOfRun * 40, wall)),
+                            sound * 40, 45)
+                    << "frame " << sound << " of sound";
+            }
+        }
+    }
+}
+
 TEST(TsConvertor, APauseOfTheStreamStays) {
     Line line;
     line.Put(line.video, 0, 0);
