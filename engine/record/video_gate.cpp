@@ -31,14 +31,12 @@ std::string FirstBytes(std::span<const uint8_t> payload) {
 bool HasH264ParamSets(std::span<const uint8_t> frame) {
     bool sps = false, pps = false;
     for (std::span<const uint8_t> nalu : NalUnits(frame)) {
-        sps |= H264NaluType(nalu) == 7;
-        pps |= H264NaluType(nalu) == 8;
-        if (!sps || !pps) continue;
-        const uint8_t* rest = nalu.data() + nalu.size();
-        if (frame.data() + frame.size() - rest > 4) return true;
-        Log("[WARNING] Muxer -- idr frame sps pps at end\n");
-        return false;
+        const int type = H264NaluType(nalu);
+        if (type != 7 && type != 8 && sps && pps) return true;
+        sps |= type == 7;
+        pps |= type == 8;
     }
+    if (sps && pps) Log("[WARNING] Muxer -- idr frame sps pps at end\n");
     return false;
 }
 

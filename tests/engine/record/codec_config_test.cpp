@@ -28,6 +28,10 @@ TEST(AvcConfig, FollowsTheNewestParameterSets) {
               (Bytes{1, 100, 0, 31, 0xFF, 0xE1, 0, 5, 0x67, 100, 0, 31, 1, 1, 0, 2, 0x68, 7}));
     EXPECT_FALSE(config.Update(frame)) << "the same again";
     EXPECT_FALSE(config.Update(Frame({{0x67, 1, 2, 3}}))) << "no PPS";
+    EXPECT_TRUE(config.Update(Frame(
+        {{0x67, 66, 0, 30}, {0x67, 66, 0, 31}, {0x68, 7}, {0x68, 8}, {0x68, 7}, {0x65, 1, 2}})));
+    EXPECT_EQ(config.Record(), (Bytes{1,    66, 0, 30, 0xFF, 0xE2, 0, 4,    0x67, 66, 0, 30,   0, 4,
+                                      0x67, 66, 0, 31, 2,    0,    2, 0x68, 7,    0,  2, 0x68, 8}));
     Bytes cut = frame;
     cut[3 + 2 + 1 + 4] = 200;  // the SPS claims more than there is
     EXPECT_FALSE(config.Update(cut));

@@ -51,6 +51,7 @@ void CFlvDemuxer::Reset() {
     m_lastAudioMs = 0;
     m_loggedConfigs = 0;
     m_parameterSets.clear();
+    m_audioConfig.clear();
     m_audioFormatPending = m_videoConfigPending = true;
 }
 
@@ -128,6 +129,8 @@ void CFlvDemuxer::StoreAudioConfig(std::span<const uint8_t> config) {
 void CFlvDemuxer::OutputAudio(int soundFormat, std::span<uint8_t> tag, int64_t timeMs) {
     const bool aac = soundFormat == kSoundAac;
     if (!Begin(m_audio)) return;
+    // Nobody can tell yet what these frames hold, and a wrong guess would spoil a whole file.
+    if (aac && m_audioConfig.empty()) return;
     const std::span<uint8_t> data = tag.subspan(aac ? 2 : 1);
     if (m_audioFormatPending) {
         MediaFormat format;

@@ -77,7 +77,7 @@ private:
     bool m_audioFormatPending = true;
     int m_soundFormat = -1;
     int m_soundType = -1;
-    std::vector<uint8_t> m_audioConfig{0x13, 0x88};  // AAC LC, 22050 Hz, one channel
+    std::vector<uint8_t> m_audioConfig;  // of AAC; empty until the play brings it
     int m_loggedConfigs = 0;
     int32_t m_audioCodec = 0;
     std::unique_ptr<CAudioDecoder> m_decoder;  // learns an audio stream's shape

@@ -1,5 +1,7 @@
 #include "engine/modules/net-src/rtmp-src/parameter_sets.h"
 
+#include <utility>
+
 #include "engine/framework/log.h"
 #include "engine/net/byte_order.h"
 
@@ -24,6 +26,16 @@ bool TakeUnit(std::span<const uint8_t>& in, std::span<const uint8_t>& unit) {
     return Take(in, 2, unit) && Take(in, ReadU16(unit.data()), unit);
 }
 
+// Appends `count` units, of which there must be one at least.
+bool TakeUnits(std::span<const uint8_t>& in, int count, std::vector<uint8_t>& out) {
+    std::span<const uint8_t> unit;
+    for (int i = 0; i < count; ++i) {
+        if (!TakeUnit(in, unit)) return false;
+        AppendUnit(out, unit);
+    }
+    return count > 0;
+}
+
 }  // namespace
 
 bool ParseAvcConfig(std::span<const uint8_t> record, std::vector<uint8_t>& out) {
@@ -33,30 +45,20 @@ bool ParseAvcConfig(std::span<const uint8_t> record, std::vector<uint8_t>& out) 
         Log("[WARNING] rtmp-src: avc_dcr error [%d]\n", n);
         return false;
     }
-    if ((record[5] & 0x1F) != 1) {
-        Log("[WARNING] rtmp-src: avc_dcr sps_cnt error [%d]\n", record[5] & 0x1F);
-        return false;
-    }
-    std::span<const uint8_t> rest = record.subspan(6), sps, count, pps;
-    if (!TakeUnit(rest, sps) || rest.empty()) {
+    // The sequence sets behind a 5-bit count, then the picture sets behind one of 8 bits.
+    std::span<const uint8_t> rest = record.subspan(6), count;
+    std::vector<uint8_t> sets;
+    if (!TakeUnits(rest, record[5] & 0x1F, sets)) {
         Log("[WARNING] rtmp-src: avc_dcr sps error [%d]\n", n - 6);
         return false;
     }
-    Take(rest, 1, count);
-    if (count[0] != 1) {
-        Log("[WARNING] rtmp-src: avc_dcr pps_cnt error [%d]\n", count[0]);
-        return false;
-    }
     const auto left = static_cast<int>(rest.size());
-    if (!TakeUnit(rest, pps)) {
+    if (!Take(rest, 1, count) || !TakeUnits(rest, count[0], sets)) {
         Log("[WARNING] rtmp-src: avc_dcr pps error [%d]\n", left);
         return false;
     }
-    if (!rest.empty())  // High profile adds fields that the decoder doesn't need
-        Log("[WARNING] rtmp-src: avc_dcr pps error [%d != %d]\n", static_cast<int>(pps.size()),
-            left - 2);
-    AppendUnit(out, sps);
-    AppendUnit(out, pps);
+    // What follows is what High profile adds; decoders don't need it.
+    out = std::move(sets);
     return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/codec/audio/aac_config.h"
 #include "engine/modules/net-src/rtmp-src/frame_sink.h"
 #include "engine/modules/net-src/rtmp-src/parameter_sets.h"
 
@@ -45,9 +46,12 @@ TEST(ParameterSets, ReadsRecordsAndNeverBeyondTheirEnd) {
         }
     }
 
-    Bytes out, twoSps = kAvcRecord;
-    twoSps[5] = 0xE2;
-    EXPECT_FALSE(ParseAvcConfig(twoSps, out));
+    Bytes out;
+    const Bytes twoOfEach{1, 100,  0, 31, 0xFF, 0xE2, 0, 1, 0x67, 0,
+                          1, 0x67, 2, 0,  1,    0x68, 0, 1, 8};
+    EXPECT_TRUE(ParseAvcConfig(twoOfEach, out));
+    EXPECT_EQ(out, (Bytes{0, 0, 0, 1, 0x67, 0, 0, 0, 1, 0x67, 0, 0, 0, 1, 0x68, 0, 0, 0, 1, 8}));
+    EXPECT_FALSE(ParseAvcConfig(Bytes{1, 100, 0, 31, 0xFF, 0xE0, 1, 0, 1, 0x68}, out)) << "no SPS";
     Bytes extended = kAvcRecord;
     extended.insert(extended.end(), {0xFD, 0xF8, 0xF8, 0});
     EXPECT_TRUE(ParseAvcConfig(extended, out)) << "High profile appends fields";
@@ -196,6 +200,24 @@ TEST_F(FlvDemuxer, SwitchingOffAndOnEndsTheStreamOnce) {
     demuxer.SetActive(CNetSource::kAudio, true);
     Audio({0xAF, 1, 0}, 80);
     EXPECT_EQ(sink.TakeEvents(), "");
+}
+
+// What they hold is not known before.
+TEST_F(FlvDemuxer, SendsNoAacBeforeItsConfiguration) {
+    const Bytes config{0x12, 0x10};
+    const auto silence = GetAacSilentFrame(config.data(), 2);
+    Bytes frame{0xAF, 1};
+    frame.insert(frame.end(), silence.begin(), silence.end());
+    for (int play = 0; play < 2; ++play) {
+        demuxer.Reset();
+        const size_t before = sink.Frames().size();
+        Audio(frame, 0);
+        EXPECT_EQ(sink.Frames().size(), before) << "play " << play;
+        Audio({0xAF, 0, 0x12, 0x10}, 23);
+        Audio(frame, 23);
+        EXPECT_EQ(sink.Frames().size(), before + 1);
+        EXPECT_EQ(sink.Formats().back().sampleRate, 44100);
+    }
 }
 
 TEST_F(FlvDemuxer, ReportsAMissingDecoderOnce) {
