@@ -8,10 +8,12 @@
 
 #include "engine/codec/audio/opus_decoder.h"
 #include "engine/codec/audio/resampler.h"
+#include "engine/codec/audio/stand_in_mark.h"
 
 namespace {
 
 using AVE::CResampler;
+using AVE::kStandInMarkSize;
 
 constexpr int kFramesPerSecond = 50;
 
@@ -52,6 +54,7 @@ struct evs_encoder {
 
 struct evs_decoder {
     int sampleRate;
+    AVE::CStandInPackets packets{"EVS"};
     CResampler fromCodec;
     std::unique_ptr<OpusDecoder, decltype(&opus_decoder_destroy)> opus{nullptr,
                                                                        opus_decoder_destroy};
@@ -67,7 +70,8 @@ evs_encoder* evs_adapter_encoder_create(int sample_rate, int bitrate) {
     encoder->toCodec.Setup(sample_rate, rate);
     encoder->opus.reset(opus_encoder_create(rate, 1, OPUS_APPLICATION_VOIP, nullptr));
     if (!encoder->opus) return nullptr;
-    opus_encoder_ctl(encoder->opus.get(), OPUS_SET_BITRATE(used));
+    opus_encoder_ctl(encoder->opus.get(),
+                     OPUS_SET_BITRATE(used - kStandInMarkSize * 8 * kFramesPerSecond));
     opus_encoder_ctl(encoder->opus.get(), OPUS_SET_VBR(0));
     return encoder.release();
 }
@@ -81,9 +85,10 @@ int evs_adapter_encode_frame(evs_encoder* encoder, const int16_t* pcm, int sampl
     encoder->toCodec.Process(frame, pcm, samples);
     const int written =
         opus_encode(encoder->opus.get(), frame, CodecRate(encoder->sampleRate) / kFramesPerSecond,
-                    out, encoder->frameBytes);
+                    out + kStandInMarkSize, encoder->frameBytes - kStandInMarkSize);
     if (written <= 0) return -1;
-    *bytes = written;
+    AVE::WriteStandInMark(out);
+    *bytes = written + kStandInMarkSize;
     return 0;
 }
 
@@ -103,8 +108,8 @@ evs_decoder* evs_adapter_decoder_create(int sample_rate, int bitrate) {
 
 static int Decode(evs_decoder* decoder, const uint8_t* packet, int size, int redundant,
                   int16_t* pcm, int* samples) {
-    const int wanted = decoder ? decoder->sampleRate / kFramesPerSecond : 0;
-    if (!decoder || *samples < wanted) return -1;
+    const int wanted = decoder->sampleRate / kFramesPerSecond;
+    if (*samples < wanted) return -1;
     int16_t frame[48000 / kFramesPerSecond];
     const int length = CodecRate(decoder->sampleRate) / kFramesPerSecond;
     if (opus_decode(decoder->opus.get(), packet, size, frame, length, redundant) != length)
@@ -116,14 +121,19 @@ static int Decode(evs_decoder* decoder, const uint8_t* packet, int size, int red
 
 int evs_adapter_decode_frame(evs_decoder* decoder, const uint8_t* packet, int size, int16_t* pcm,
                              int* samples) {
-    const bool lost = !packet || size <= 0;
-    return Decode(decoder, lost ? nullptr : packet, lost ? 0 : size, 0, pcm, samples);
+    if (!decoder) return -1;
+    if (!packet || size <= 0)
+        return decoder->packets.AnyOpened() ? Decode(decoder, nullptr, 0, 0, pcm, samples) : -1;
+    const auto own = decoder->packets.Open(packet, size);
+    return own.empty() ? -1 : Decode(decoder, own.data(), int(own.size()), 0, pcm, samples);
 }
 
 int evs_adapter_decode_partial_copy(evs_decoder* decoder, const uint8_t* next, int size,
                                     int16_t* pcm, int* samples) {
-    if (!AVE::OpusPacketHasFec(next, size)) return -1;
-    return Decode(decoder, next, size, 1, pcm, samples);
+    if (!decoder) return -1;
+    const auto own = decoder->packets.Open(next, size);
+    if (!AVE::OpusPacketHasFec(own.data(), int(own.size()))) return -1;
+    return Decode(decoder, own.data(), int(own.size()), 1, pcm, samples);
 }
 
 void evs_adapter_decoder_free(evs_decoder* decoder) {

@@ -6,8 +6,8 @@
 // one thread.
 //
 // No EVS codec can be had as a package, so Opus stands in for it: frames have the size that EVS
-// gives them at each bitrate, and what this encodes it also decodes, but REAL EVS PACKETS CAN'T BE
-// DECODED, nor does a real EVS decoder understand these. To put the 3GPP codec in, replace
+// gives them at each bitrate, and what this encodes it also decodes, but REAL EVS PACKETS ARE
+// REFUSED, nor does a real EVS decoder understand these. To put the 3GPP codec in, replace
 // evs_adapter.cpp.
 extern "C" {
 

@@ -19,21 +19,24 @@ SilkKitDecoder::~SilkKitDecoder() {
 }
 
 int SilkKitDecoder::Decode(const uint8_t* packet, int size, int16_t* pcm, int room) {
-    if (!m_state || !packet || size <= 0 || room <= 0) return -1;
-    return opus_decode(m_state, packet, size, pcm, std::min(room, kMaxSamples), 0);
+    const auto own = m_packets.Open(packet, size);
+    if (!m_state || own.empty() || room <= 0) return -1;
+    return opus_decode(m_state, own.data(), int(own.size()), pcm, std::min(room, kMaxSamples), 0);
 }
 
 int SilkKitDecoder::DecodeLost(int16_t* pcm, int room) {
     const int samples = m_sampleRate / 50;
-    if (!m_state || room < samples) return -1;
+    if (!m_state || !m_packets.AnyOpened() || room < samples) return -1;
     return opus_decode(m_state, nullptr, 0, pcm, samples, 0);
 }
 
 int SilkKitDecoder::DecodeRedundant(const uint8_t* next, int size, int lostOffset, int16_t* pcm,
                                     int room) {
-    if (!m_state || lostOffset != 1 || !OpusPacketHasFec(next, size)) return -1;
-    const int samples = opus_packet_get_samples_per_frame(next, m_sampleRate);
-    return room < samples ? -1 : opus_decode(m_state, next, size, pcm, samples, 1);
+    const auto own = m_packets.Open(next, size);
+    const int ownSize = int(own.size());
+    if (!m_state || lostOffset != 1 || !OpusPacketHasFec(own.data(), ownSize)) return -1;
+    const int samples = opus_packet_get_samples_per_frame(own.data(), m_sampleRate);
+    return room < samples ? -1 : opus_decode(m_state, own.data(), ownSize, pcm, samples, 1);
 }
 
 SilkKitEncoder::SilkKitEncoder(int sampleRate)
@@ -46,8 +49,12 @@ SilkKitEncoder::~SilkKitEncoder() {
 }
 
 int SilkKitEncoder::Encode(const int16_t* pcm, int samples, int bitrate, uint8_t* out, int room) {
+    if (room <= kStandInMarkSize) return -1;
+    WriteStandInMark(out);
     opus_encoder_ctl(m_state, OPUS_SET_BITRATE(bitrate));
-    return opus_encode(m_state, pcm, samples, out, room);
+    const int written =
+        opus_encode(m_state, pcm, samples, out + kStandInMarkSize, room - kStandInMarkSize);
+    return written > 0 ? written + kStandInMarkSize : written;
 }
 
 }  // namespace AVE

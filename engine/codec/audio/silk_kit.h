@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <memory>
 
+#include "engine/codec/audio/stand_in_mark.h"
+
 struct OpusDecoder;
 struct OpusEncoder;
 
@@ -11,7 +13,7 @@ namespace AVE {
 // The SILK speech codec as the engine uses it: mono, one 20 ms frame a packet.
 //
 // The SILK kit can't be had as a package. Opus, which carries a later SILK inside, stands in for
-// it: what this encodes it also decodes, but REAL SILK PACKETS CAN'T BE DECODED. To put the kit in,
+// it: what this encodes it also decodes, but REAL SILK PACKETS ARE REFUSED. To put the kit in,
 // replace silk_kit.cpp.
 class SilkKitDecoder {
 public:
@@ -25,6 +27,7 @@ public:
 
 private:
     int m_sampleRate;
+    CStandInPackets m_packets{"SILK"};
     OpusDecoder* m_state;
 };
 
