@@ -63,6 +63,9 @@ void CAudioEncoder::SendOutputFormat() {
 int CAudioEncoder::ResetInput() {
     const int bytes = int(m_input.size() * sizeof(int16_t));
     m_input.clear();
+    m_inputVoice = 0;
+    // Nor must what the codec still holds come out with its old time when the next input arrives.
+    for (FrameInCodec& frame : m_inCodec) frame.discard = true;
     return bytes;
 }
 

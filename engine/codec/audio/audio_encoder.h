@@ -41,7 +41,7 @@ public:
     // Clamped to the codec's range; holds from the next frame on.
     virtual void SetBitrate(int bitrate) = 0;
     virtual void SetPacketLossPercent(int /*percent*/) {}
-    // Drops the input that does not fill a frame yet. Returns its bytes.
+    // Drops the input that has not come out yet. Returns the bytes that don't fill a frame.
     int ResetInput();
 
     int GetCodecId() const { return m_id; }

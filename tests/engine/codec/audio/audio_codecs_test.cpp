@@ -170,6 +170,23 @@ TEST(AudioEncoders, SilenceLeavesAsEmptyFrames) {
     }
 }
 
+// As when a record begins with an encoder that served another one half a minute ago.
+TEST(AudioEncoders, NothingOldComesOutAfterAReset) {
+    for (const int id : {CAudioEncoder::kAac, CAudioEncoder::kMp3, CAudioEncoder::kOpus}) {
+        auto encoder = CAudioEncoder::Create(id);
+        Sink sink;
+        sink.Join(*encoder);
+        ASSERT_TRUE(encoder->Init(id == CAudioEncoder::kOpus ? 48000 : 44100, 1, 64000));
+        for (int i = 0; i < 50; ++i) Feed(*encoder, std::vector<int16_t>(900), i * kSecond / 50);
+        sink.packets.clear();
+        encoder->ResetInput();
+        for (int i = 0; i < 50; ++i)
+            Feed(*encoder, std::vector<int16_t>(900), 30 * kSecond + i * kSecond / 50);
+        ASSERT_FALSE(sink.packets.empty());
+        EXPECT_NEAR(double(sink.packets[0].dts) / kSecond, 30, 0.06) << id;
+    }
+}
+
 // One packet of tone from an encoder, after a few to settle.
 Packet TonePacket(int id, int rate, int channels, Sink* sink) {
     auto encoder = CAudioEncoder::Create(id);
@@ -228,6 +245,22 @@ TEST(AudioDecoders, NeverWriteBeyondTheRoomGiven) {
         EXPECT_EQ(bytes, needed);
     }
     for (int id : {0, 2, 10}) EXPECT_EQ(CAudioDecoder::Create(id, 48000, 2), nullptr);
+}
+
+// Opus would make loud noise of them.
+TEST(AudioDecoders, RefuseWhatOnlyStandsInForTheirCodec) {
+    for (const int id : {CAudioDecoder::kSilk, CAudioDecoder::kEvs32000}) {
+        auto decoder = CAudioDecoder::Create(id, 16000, 1);
+        std::vector<int16_t> pcm(CAudioDecoder::kMaxFrameBytes / 2);
+        AudioPcmInfo info;
+        for (int first = 0; first < 256; ++first) {
+            const Bytes packet(80, uint8_t(first));
+            int bytes = CAudioDecoder::kMaxFrameBytes;
+            EXPECT_NE(decoder->Decode(packet.data(), 80, pcm.data(), &bytes, &info), 0);
+            bytes = CAudioDecoder::kMaxFrameBytes;
+            EXPECT_NE(decoder->Conceal(pcm.data(), &bytes, &info), 0);
+        }
+    }
 }
 
 TEST(AacDecoder, MixesDownWhatWasAnnouncedAsMono) {
