@@ -185,9 +185,10 @@ int CMuxer::OnAudioFormat(const MediaFormat& format) {
     if (format.codec != kCodecAac)
         Log("[Warning] Muxer -- %d audio stream(%d) isn't AAC.\n", m_instance, format.codec);
     m_audioFormat = format;
+    m_audioFormat.configLength = int32_t(PlainAacConfig(format.Config()).size());
     m_newAudioFormat = true;
-    m_formats.SetAudio(format);
-    m_audioFrameMs = AudioFrameMs(format);
+    m_formats.SetAudio(m_audioFormat);
+    m_audioFrameMs = AudioFrameMs(m_audioFormat);
     if (m_audioFrameMs < 1)
         Log("[Warning] Muxer -- %d audio config not recognised, can't fill silence\n", m_instance);
     else
@@ -321,7 +322,7 @@ int CMuxer::GetAacFormat(int* kind, int* sampleRate, int* channels) const {
 }
 
 int CMuxer::CheckAacConfig(const uint8_t* config, int size) {
-    const std::span<const uint8_t> asked(config, size_t(std::max(size, 0)));
+    const auto asked = PlainAacConfig({config, size_t(std::max(size, 0))});
     const SessionPtr session = Current();
     if (!session || !session->clock.audioStarted) {
         for (const auto& first : kFirstConfigs)

@@ -117,6 +117,7 @@ int CRtpParser::GetVideoSize(int* width, int* height) const {
 int CRtpParser::OnAudioFormat(const MediaFormat& format) {
     std::lock_guard lock(m_mutex);
     m_inputAudio = format;
+    m_inputAudio.configLength = int32_t(PlainAacConfig(format.Config()).size());
     return 0;
 }
 

@@ -148,6 +148,12 @@ int ParseAudioSpecificConfig(Mpeg4AudioConfig* out, const uint8_t* data, int siz
     return 0;
 }
 
+std::span<const uint8_t> PlainAacConfig(std::span<const uint8_t> config) {
+    constexpr uint8_t kNoExtension[] = {0x56, 0xE5, 0x00};
+    const bool says = config.size() == 5 && std::ranges::equal(config.subspan(2), kNoExtension);
+    return says ? config.first(2) : config;
+}
+
 int WriteAdtsHeader(const Mpeg4AudioConfig& config, int payloadSize, uint8_t* out) {
     if (payloadSize < 0 || payloadSize > kAdtsMaxPayload) return 0;
     const int length = payloadSize + kAdtsHeaderSize;

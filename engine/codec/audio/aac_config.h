@@ -25,6 +25,10 @@ struct Mpeg4AudioConfig {
 int ParseAudioSpecificConfig(Mpeg4AudioConfig* out, const uint8_t* data, int size,
                              bool syncExtension);
 
+// Many encoders append to the two bytes everybody knows three more, which say that no extension
+// follows. Without those; any other configuration as it is.
+std::span<const uint8_t> PlainAacConfig(std::span<const uint8_t> config);
+
 inline constexpr int kAdtsHeaderSize = 7;
 inline constexpr int kAdtsMaxPayload = 0x1FFF - kAdtsHeaderSize;
 

@@ -47,6 +47,17 @@ TEST(AacConfig, Parses) {
     EXPECT_EQ(ParseAudioSpecificConfig(&parsed, notAls.data(), int(notAls.size()), true), -1);
 }
 
+TEST(AacConfig, KeepsWhatTellsMoreThanNoExtension) {
+    struct {
+        Bytes config;
+        size_t kept;
+    } cases[] = {{{0x12, 0x10, 0x56, 0xE5, 0x00}, 2},
+                 {{0x12, 0x10}, 2},
+                 {{0x13, 0x90, 0x56, 0xE5, 0xA0}, 5},
+                 {{}, 0}};
+    for (const auto& c : cases) EXPECT_EQ(PlainAacConfig(c.config).size(), c.kept);
+}
+
 TEST(AacConfig, AdtsHeader) {
     const Bytes config = {0x12, 0x10};
     Mpeg4AudioConfig parsed;
