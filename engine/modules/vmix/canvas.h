@@ -4,24 +4,26 @@
 
 namespace AVE {
 
-// The I420 picture that a composition draws on. Whatever leaves it is cut off.
+// Draws on an I420 picture, which the caller owns and nobody else holds.
 class CCanvas {
 public:
-    // A fresh picture with undefined contents, in a block of the frame's pool. -1: no memory.
-    int Create(MediaFrame& frame, int width, int height);
+    explicit CCanvas(MediaFrame& picture) : m_picture(picture) {}
 
-    void Fill(const LayoutRect& rect, const YuvColor& color);
-    // Scales the part `source` of an I420 picture to the size of `target`, which must lie on the
-    // canvas.
-    void Draw(const MediaFrame& picture, const LayoutRect& source, const LayoutRect& target);
-    void Blend(const Overlay& overlay, int left, int top);
-
-    int Width() const { return m_frame->format.width; }
-    int Height() const { return m_frame->format.height; }
+    int Width() const { return m_picture.format.width; }
+    int Height() const { return m_picture.format.height; }
     LayoutRect Area() const { return {0, 0, Height(), Width()}; }
 
+    // Both rectangles below must lie on the canvas.
+    void Fill(const LayoutRect& rect, const YuvColor& color);
+    // Scales the part `source` of an I420 picture to `target`.
+    void Draw(const MediaFrame& picture, const LayoutRect& source, const LayoutRect& target);
+    // What leaves the canvas at the right or below is cut off.
+    void Blend(const Overlay& overlay, int left, int top);
+
 private:
-    MediaFrame* m_frame = nullptr;
+    uint8_t* At(int plane, int left, int top) const;
+
+    MediaFrame& m_picture;
 };
 
 }  // namespace AVE

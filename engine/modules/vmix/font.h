@@ -1,14 +1,14 @@
 #pragma once
 
 #include <ft2build.h>
+#include FT_FREETYPE_H
+#include FT_GLYPH_H
 
 #include <cstdint>
 #include <memory>
-#include <string>
 #include <string_view>
+#include <type_traits>
 #include <vector>
-#include FT_FREETYPE_H
-#include FT_GLYPH_H
 
 namespace AVE {
 
@@ -25,33 +25,36 @@ struct TextColor {
     uint8_t blue = 0;
 };
 
-// One font file, drawn at one size at a time, by one thread at a time.
+// One font file, at one size at a time. Used by one thread at a time.
 class CFontLibrary {
 public:
     // A line of text, laid out from x = 0 on.
     struct Line {
+        struct GlyphDeleter {
+            void operator()(FT_Glyph glyph) const { FT_Done_Glyph(glyph); }
+        };
         struct Glyph {
-            std::unique_ptr<FT_GlyphRec_, void (*)(FT_Glyph)> glyph;
+            std::unique_ptr<std::remove_pointer_t<FT_Glyph>, GlyphDeleter> outline;
             int x;
         };
         std::vector<Glyph> glyphs;
-        int width = 1;  // of the ink
+        // Of the ink; `top` is how far it rises above the base line.
+        int width = 1;
         int height = 1;
-        int top = 0;  // of the ink, above the base line
+        int top = 0;
     };
 
-    // False, after logging: the file is no font, or one without Unicode.
+    // False, after logging: no font, or one without Unicode.
     bool Init(const char* path);
     // Of the characters, in pixels.
     bool SetHeight(int height);
 
-    // At most 100 characters; those that the font lacks are left out.
-    Line LayOut(std::u32string_view text, bool kerning) const;
-    // Inked pixels get the colour, and their coverage as alpha, or full alpha when `opaque`.
-    // `top` is where the line's ink begins. Ends with the first character that would leave the
-    // picture on the right.
+    // At most 100 characters. Those that the font lacks get its sign for that.
+    Line LayOut(std::u32string_view text) const;
+    // The line's ink begins in row `top`. Inked pixels get the colour, and as alpha their coverage,
+    // or 255 when `opaque`. Ends with the last character that fits into the width.
     static void Draw(const Line& line, int left, int top, const TextColor& color, bool opaque,
-                     RgbaPixels& pixels);
+                     RgbaPixels* pixels);
 
 private:
     struct LibraryDeleter {
@@ -60,8 +63,8 @@ private:
     struct FaceDeleter {
         void operator()(FT_Face face) const { FT_Done_Face(face); }
     };
-    std::unique_ptr<FT_LibraryRec_, LibraryDeleter> m_library;
-    std::unique_ptr<FT_FaceRec_, FaceDeleter> m_face;  // after the library, so that it goes first
+    std::unique_ptr<std::remove_pointer_t<FT_Library>, LibraryDeleter> m_library;
+    std::unique_ptr<std::remove_pointer_t<FT_Face>, FaceDeleter> m_face;  // ends before the library
 };
 
 }  // namespace AVE

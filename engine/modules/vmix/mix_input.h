@@ -9,7 +9,7 @@
 
 namespace AVE {
 
-// One input of the video mixer: keeps the latest picture of its stream and draws it where the
+// One input of the video mixer: keeps the latest picture of its stream, and draws it where the
 // layout says. Its pin runs on the decoder's thread, Draw on the composition's.
 class CMixInput {
 public:
@@ -17,7 +17,7 @@ public:
 
     ModulePin Pin();
     bool HasPicture() const;
-    // Shows nothing until the next picture.
+    // Shows nothing, or its background, until the next picture.
     void Clear();
     void Draw(const InputLayout& layout, CCanvas& canvas);
 
@@ -25,14 +25,13 @@ private:
     int OnFrame(MediaFrame& frame);
     int OnCommand(const ModuleCommand& command);
     void OnCameraOff();
-    void DrawLabel(const InputLayout& layout, CCanvas& canvas);
 
     const int m_channel;
     const CLayout& m_layout;
 
     mutable std::mutex m_mutex;           // guards what follows
-    MediaFrame m_picture;                 // format.width 0: none
-    std::optional<YuvColor> m_fillColor;  // shown in place of the picture
+    MediaFrame m_picture;                 // without payload: none
+    std::optional<YuvColor> m_fillColor;  // shown in the picture's place
 };
 
 }  // namespace AVE

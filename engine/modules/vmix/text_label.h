@@ -12,8 +12,8 @@ struct LabelColors {
 };
 
 // One line of UTF-8 in characters of half the label's height. What doesn't fit is cut off at the
-// right; text that isn't UTF-8 gives an empty label. Null, after logging: no such size.
-std::shared_ptr<const Overlay> RenderLabel(CFontLibrary& font, std::string_view text, int width,
+// right; text that isn't UTF-8 gives an empty label. Null, after logging: no label has that size.
+std::shared_ptr<const Overlay> RenderLabel(CFontLibrary& font, const char* text, int width,
                                            int height, const LabelColors& colors);
 
 }  // namespace AVE

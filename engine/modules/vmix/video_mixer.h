@@ -15,29 +15,31 @@
 namespace AVE {
 
 // The video mixer: composes the pictures of all channels into one, as its layout says.
-// Input i takes channel i's pictures; output 0 gives I420 pictures without time stamps, and their
-// format first and whenever their size changes. The clock centre stamps them.
+// Input i takes the pictures of channel i; output 0 gives I420 pictures without time stamps, which
+// the clock centre sets, and their format ahead of the first and whenever their size changes.
 //
-// The engine's video tick paces it. It composes and sends on its own thread "video_mix_disp",
-// between StartDisplay and StopDisplay: from the first picture of any input on, or at once with
+// The engine's clock paces it. It composes and sends on its own thread "video_mix_disp", between
+// StartDisplay and StopDisplay: from the first picture of any input on, or at once with
 // SetAlwaysOutput or a timecode.
 class CVMix : public CModuleBase {
 public:
     static constexpr int kMinFps = 2;
-    static constexpr int kMaxFps = 50;  // one composition a tick
+    static constexpr int kMaxFps = 50;  // a picture every tick
 
-    // Has an input for each play channel ("max_channels" of the configuration) and four more.
+    // An input for each play channel ("max_channels" of the configuration) and four more.
     CVMix();
     ~CVMix() override { StopDisplay(); }
 
-    // At any time.
+    // What the pictures look like. May be changed at any time, on any thread.
     CLayout& Layout() { return m_layout; }
 
-    // While the engine stands. Returns the rate that holds, kMinFps to kMaxFps: the encoder and
-    // the clock centre need the same.
+    // While the engine stands. Returns the rate that holds, between the limits above: encoder and
+    // clock centre need the same.
     int SetFps(int fps);
+    // On any thread. Begins as "always_mix_video" of the configuration says.
     void SetAlwaysOutput(bool always) { m_alwaysOutput = always; }
-    // Takes what SetLayoutInfo was given, once, ahead of the next picture. Before Start.
+    // Gets what CLayout::SetLayoutInfo was given, once, ahead of the next picture and on the same
+    // thread. Before StartDisplay.
     void SetLayoutInfoSink(MemberDelegate<void(const std::vector<uint8_t>&)> sink);
 
     int SetContext(CEngineContext* context) override;
@@ -46,18 +48,17 @@ public:
     int Start() override;
     int Stop() override;
 
-    // With the mixed record. Not from the output pin.
+    // Begins and ends with the mixed record. Not from the output pin.
     void StartDisplay();
     // Returns when no picture goes out any more.
     void StopDisplay();
 
-    // "clock" in units of 100 ns.
-    int OnVideoTick(int64_t clock);
-
 private:
+    int OnVideoTick(int64_t clock);
     bool IsDue(int64_t clock);
     bool HasOutput() const;
     void ComposeFrame();
+    void Draw(const MixLayout& layout, MediaFrame& picture);
 
     CLayout m_layout;
     std::vector<std::unique_ptr<CMixInput>> m_inputs;
@@ -65,16 +66,14 @@ private:
     MemberDelegate<void(const std::vector<uint8_t>&)> m_layoutInfoSink;
     std::atomic<bool> m_alwaysOutput;
 
-    // Of the thread that ticks, in units of 100 ns.
-    int64_t m_framePeriod;
+    // Of the thread that ticks. Units of 100 ns.
+    int64_t m_framePeriod = 10000000 / 15;
     int64_t m_lastTick = 0;
     int64_t m_lastFrame = 0;
-    int64_t m_carry = 0;  // by how much the frames so far came late
+    int64_t m_carry = 0;  // how late the frames so far have become
 
-    std::mutex m_displayMutex;  // held while the thread starts or stops
+    std::mutex m_displayMutex;  // while the thread starts or stops
     std::atomic<bool> m_displaying{false};
-    std::atomic<bool> m_composed{false};  // since StartDisplay
-    std::atomic<bool> m_sendFormat{true};
     CWorkerLoop m_worker;
     int m_composeTask;
 
@@ -82,7 +81,8 @@ private:
     CDataBufferPool m_pool;
     MediaFormat m_sentFormat;
     std::shared_ptr<const std::vector<uint8_t>> m_sentInfo;
-    CCanvas m_canvas;
+    std::atomic<bool> m_sendFormat{true};
+    std::atomic<bool> m_hasBegun{false};  // once there was a picture, they come at their rate
 };
 
 }  // namespace AVE

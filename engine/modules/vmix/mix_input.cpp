@@ -1,0 +1,99 @@
+#include "engine/modules/vmix/mix_input.h"
+
+#include <algorithm>
+
+#include "engine/framework/log.h"
+
+namespace AVE {
+namespace {
+
+// Between bars at its sides a picture has a width that is a multiple of this.
+constexpr int kPictureStep = 16;
+constexpr int kBackgroundStep = 2;
+
+void DrawLabel(const InputLayout& layout, CCanvas& canvas) {
+    const Overlay& label = *layout.label;
+    const int width = layout.rect.Width();
+    const int height = layout.rect.Height();
+    if (label.Width() > width || label.Height() > height) return;
+    int left = 0;
+    int top = height - label.Height() - 1;
+    if (layout.labelLeft != -1 && layout.labelTop != -1) {
+        left = std::min(layout.labelLeft, width - label.Width() - 1);
+        top = std::min(layout.labelTop, top);
+    }
+    canvas.Blend(label, layout.rect.left + std::max(left, 0), layout.rect.top + std::max(top, 0));
+}
+
+}  // namespace
+
+ModulePin CMixInput::Pin() {
+    return {.data = Bind(this, &CMixInput::OnFrame), .command = Bind(this, &CMixInput::OnCommand)};
+}
+
+int CMixInput::OnFrame(MediaFrame& frame) {
+    // Decoders pass encoded frames on as well.
+    if (frame.format.codec != kPictureI420 || frame.planes[0].length < 1) return 0;
+    MediaFrame former;  // given back outside the lock
+    std::lock_guard lock(m_mutex);
+    former = std::move(m_picture);
+    if (!m_picture.blockPool) m_picture.blockPool = CDataBlockPool::Create();
+    m_fillColor.reset();
+    return m_picture.CopyFrom(&frame);
+}
+
+int CMixInput::OnCommand(const ModuleCommand& command) {
+    if (command.code == ModuleCommand::kEndOfStream) Clear();
+    if (command.code == ModuleCommand::kCameraOff) OnCameraOff();
+    return 0;
+}
+
+void CMixInput::OnCameraOff() {
+    Log("[Info] vmix -- stream %d remote camera stop\n", m_channel);
+    const auto layout = m_layout.Current();
+    const InputLayout& input = layout->inputs[m_channel];
+    if (input.cameraOff == CameraOff::kNoPicture) Clear();
+    if (input.cameraOff != CameraOff::kFillColor) return;
+    std::lock_guard lock(m_mutex);
+    m_fillColor = input.fillColor;
+}
+
+bool CMixInput::HasPicture() const {
+    std::lock_guard lock(m_mutex);
+    return m_picture.planes[0].data != nullptr;
+}
+
+void CMixInput::Clear() {
+    std::lock_guard lock(m_mutex);
+    m_picture.Reset();
+    m_fillColor.reset();
+}
+
+void CMixInput::Draw(const InputLayout& layout, CCanvas& canvas) {
+    if (layout.rect.IsEmpty()) return;
+    MediaFrame latest;
+    std::optional<YuvColor> fillColor;
+    {
+        std::lock_guard lock(m_mutex);
+        if (m_picture.planes[0].data) latest.CopyFrom(&m_picture);
+        fillColor = m_fillColor;
+    }
+    const bool hasPicture = latest.planes[0].data != nullptr;
+    if (!hasPicture && !layout.background) return;
+    const MediaFrame& picture = hasPicture ? latest : layout.background->picture;
+
+    const LayoutRect& rect = layout.rect;
+    const PictureFit fit =
+        FitPicture(layout.fit, picture.format.width, picture.format.height, rect.Width(),
+                   rect.Height(), hasPicture ? kPictureStep : kBackgroundStep);
+    const LayoutRect target{rect.top + fit.target.top, rect.left + fit.target.left,
+                            rect.top + fit.target.bottom, rect.left + fit.target.right};
+    if (target != rect) canvas.Fill(rect, YuvColor{});
+    if (fillColor)
+        canvas.Fill(target, *fillColor);
+    else
+        canvas.Draw(picture, fit.source, target);
+    if (layout.label) DrawLabel(layout, canvas);
+}
+
+}  // namespace AVE

@@ -1,0 +1,143 @@
+#include "engine/modules/vmix/video_mixer.h"
+
+#include <algorithm>
+#include <ctime>
+
+#include "engine/framework/engine_config.h"
+#include "engine/framework/engine_context.h"
+#include "engine/video/picture.h"
+
+namespace AVE {
+namespace {
+
+constexpr int64_t kEarly = 100000;  // half a tick before its time a frame counts as due
+constexpr int kTimecodeMargin = 20;
+
+int InputCount() {
+    return std::max(GetEngineConfig().GetInt("max_channels", 56), 0) + 4;
+}
+
+void DrawTimecode(CTimecode& timecode, CCanvas& canvas) {
+    const Overlay* image = timecode.At(time(nullptr));
+    if (!image || image->Width() > canvas.Width()) return;
+    canvas.Blend(*image, std::max(canvas.Width() - image->Width() - kTimecodeMargin, 0),
+                 kTimecodeMargin);
+}
+
+}  // namespace
+
+CVMix::CVMix()
+    : CModuleBase("vmix"),
+      m_layout(InputCount()),
+      m_alwaysOutput(GetEngineConfig().GetBool("always_mix_video", false)),
+      m_composeTask(m_worker.AddTask("video_mix", [this] { ComposeFrame(); })) {
+    const int count = static_cast<int>(m_layout.Current()->inputs.size());
+    for (int i = 0; i < count; ++i) m_inputs.push_back(std::make_unique<CMixInput>(i, m_layout));
+}
+
+int CVMix::SetFps(int fps) {
+    fps = std::clamp(fps, kMinFps, kMaxFps);
+    m_framePeriod = 10000000 / fps;
+    return fps;
+}
+
+void CVMix::SetLayoutInfoSink(MemberDelegate<void(const std::vector<uint8_t>&)> sink) {
+    m_layoutInfoSink = std::move(sink);
+}
+
+int CVMix::SetContext(CEngineContext* context) {
+    context->SetVideoMixDelegate(Bind(this, &CVMix::OnVideoTick));
+    return 0;
+}
+
+ModulePin CVMix::GetInputPin(int index) {
+    // The configuration may have more channels by now.
+    if (index < 0 || index >= static_cast<int>(m_inputs.size())) return {};
+    return m_inputs[index]->Pin();
+}
+
+int CVMix::SetOutputPin(int /*index*/, const ModulePin& pin) {
+    m_output = pin;
+    return 0;
+}
+
+int CVMix::Start() {
+    m_lastTick = m_lastFrame = m_carry = 0;
+    for (const auto& input : m_inputs) input->Clear();
+    return 0;
+}
+
+int CVMix::Stop() {
+    StopDisplay();
+    return 0;
+}
+
+void CVMix::StartDisplay() {
+    std::lock_guard lock(m_displayMutex);
+    m_sendFormat = true;
+    if (m_displaying) return;
+    m_hasBegun = false;
+    m_worker.Start("video_mix_disp");
+    m_displaying = true;
+}
+
+void CVMix::StopDisplay() {
+    std::lock_guard lock(m_displayMutex);
+    m_displaying = false;
+    m_worker.Stop();
+}
+
+int CVMix::OnVideoTick(int64_t clock) {
+    if (m_displaying && IsDue(clock) && HasOutput()) m_worker.Notify(m_composeTask);
+    return 0;
+}
+
+bool CVMix::IsDue(int64_t clock) {
+    m_lastFrame = std::min(m_lastFrame, m_lastTick);
+    m_lastTick = clock;
+    const int64_t elapsed = clock - m_lastFrame + m_carry;
+    if (elapsed < m_framePeriod - kEarly) return false;
+    m_carry = elapsed - m_framePeriod;
+    if (std::abs(m_carry) > 2 * m_framePeriod) m_carry = 0;
+    m_lastFrame = clock;
+    return true;
+}
+
+bool CVMix::HasOutput() const {
+    return m_hasBegun || m_alwaysOutput || m_layout.Current()->timecode ||
+           std::ranges::any_of(m_inputs, [](const auto& input) { return input->HasPicture(); });
+}
+
+void CVMix::ComposeFrame() {
+    const auto layout = m_layout.Current();
+    MediaFrame picture(m_pool.Blocks());
+    if (AllocPicture(picture, kPictureI420, layout->width, layout->height) != 0) return;
+    Draw(*layout, picture);
+    m_hasBegun = true;
+
+    const bool isNewSize =
+        m_sentFormat.width != layout->width || m_sentFormat.height != layout->height;
+    if (m_sendFormat.exchange(false) || isNewSize) {
+        m_sentFormat = picture.format;
+        m_output.Send(m_sentFormat);
+    }
+    if (layout->info != m_sentInfo) {
+        m_sentInfo = layout->info;
+        if (m_sentInfo && m_layoutInfoSink) m_layoutInfoSink(*m_sentInfo);
+    }
+    m_output.Send(picture);
+}
+
+void CVMix::Draw(const MixLayout& layout, MediaFrame& picture) {
+    CCanvas canvas(picture);
+    if (layout.background)
+        canvas.Draw(layout.background->picture, canvas.Area(), canvas.Area());
+    else
+        canvas.Fill(canvas.Area(), layout.color);
+    for (const int input : layout.order) m_inputs[input]->Draw(layout.inputs[input], canvas);
+    if (layout.waterMark)
+        canvas.Blend(*layout.waterMark, layout.waterMarkLeft, layout.waterMarkTop);
+    if (layout.timecode) DrawTimecode(*layout.timecode, canvas);
+}
+
+}  // namespace AVE
