@@ -137,6 +137,13 @@ void CallbackCenter::OnRecordEvent(const char* streamID, int event) {
     Slot<ICallback>().Run([&](auto& callback) { callback.OnRecordEvent(streamID, event); });
 }
 
+void CallbackCenter::OnRecordFilePath(const char* streamID, const char* path, int kind,
+                                      unsigned beginMs, unsigned endMs) {
+    const int type = kind == kMuxerAudio || kind == kMuxerVideo ? kind : kMuxerBoth;
+    Slot<ICallback>().Run(
+        [&](auto& callback) { callback.OnRecordFilePath(streamID, path, type, beginMs, endMs); });
+}
+
 void CallbackCenter::OnAVEngineStop() {
     TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnAVEngineStop]");
     Slot<IAVEngineCallback>().Run([](auto& callback) { callback.OnAVEngineStop(); });

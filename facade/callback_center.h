@@ -45,6 +45,8 @@ public:
     void OnRecordVideoSizeChanged(const char* streamID, int width, int height);
     void OnRecordRemoteMicOperation(const char* streamID, int operation, int reason);
     void OnRecordEvent(const char* streamID, int event);
+    void OnRecordFilePath(const char* streamID, const char* path, int kind, unsigned beginMs,
+                          unsigned endMs);
     void OnAVEngineStop();
 
     void OnPublishQualityUpdate(const char* streamID, const VUMO::AV::PublishQuality& quality);

@@ -74,7 +74,7 @@ const char* GetSDKVersion2() {
 }
 
 void SetConfig(const char* config) {
-    Impl().RunOnMain(
+    Impl().GetMain().Run(
         [config = std::string(config ? config : "")] { AV::SetConfig(config.c_str()); });
 }
 
@@ -172,22 +172,23 @@ void SetDeviceStateCallback(AV::IVumoDeviceStateCallback* callback) {
 
 void SetRoomConfig(bool audienceCreateRoom, bool userStateUpdate) {
     TV_LOG(ESYSLOG_NOTICE, "[SetRoomConfig]");
-    Impl().SetRoomConfig(audienceCreateRoom, userStateUpdate);
+    Impl().GetLogin().SetConfig(audienceCreateRoom, userStateUpdate);
 }
 
 void SetCustomToken(const char* token) {
     TV_LOG(ESYSLOG_NOTICE, "[SetCustomToken]");
-    Impl().SetCustomToken(token);
+    Impl().GetLogin().SetToken(token);
 }
 
 bool LoginRoom(const char* roomID) {
     TV_LOG(ESYSLOG_NOTICE, "[LoginRoom] %s", Shown(roomID));
-    return Impl().LoginRoom(roomID, ROOM::kRoleAudience, roomID);
+    return Impl().GetLogin().Login(roomID, ROOM::kRoleAudience, roomID);
 }
 
 bool LogoutRoom() {
     TV_LOG(ESYSLOG_NOTICE, "[LogoutRoom] enter");
-    return Impl().LogoutRoom();
+    Impl().LogoutRoom();
+    return true;
 }
 
 // --- Records ---
@@ -203,32 +204,32 @@ bool StartRecordSingleStream(const char* streamID, const char* path, MuxerStream
            "[StartRecordSingleStream] stream: %s, path: %s, muxer stream type: %u, "
            "nFragmentSeconds: %d",
            Shown(streamID), Shown(path), type, fragmentSeconds);
-    return Impl().StartRecordSingleStream(streamID, path, type, fragmentSeconds, config);
+    return Impl().GetRecords().Start(streamID, path, type, fragmentSeconds, config);
 }
 
 bool StopRecordSingleStream(const char* streamID) {
     TV_LOG(ESYSLOG_NOTICE, "[StopRecordSingleStream] stream: %s", Shown(streamID));
-    return Impl().StopRecordSingleStream(streamID);
+    return Impl().GetRecords().Stop(streamID);
 }
 
 bool GetRecordStatus(const char* streamID, VumoRecordStatus& status) {
     TV_LOG(ESYSLOG_NOTICE, "[GetRecordStatus] streamID %s", Shown(streamID));
-    return Impl().GetRecordStatus(streamID, status);
+    return Impl().GetRecords().GetStatus(streamID, status);
 }
 
 unsigned int GetRecordLastMediaSideTime(const char* streamID) {
     TV_LOG(ESYSLOG_NOTICE, "[GetRecordLastMediaSideTime] streamID %s", Shown(streamID));
-    return Impl().GetRecordLastMediaSideTime(streamID);
+    return Impl().GetRecords().GetLastMediaSideTime(streamID);
 }
 
 void SetMuxerOutType(MuxerOutType type) {
     TV_LOG(ESYSLOG_NOTICE, "[SetMuxerOutType] type: %d", type);
-    Impl().RunOnMain([type] { AV::GetAVApiImpl()->SetMuxerOutType(type); });
+    Impl().GetMain().Run([type] { AV::GetAVApiImpl()->SetMuxerOutType(type); });
 }
 
 void EnableSingleAndMixRecordMode(bool enable) {
     TV_LOG(ESYSLOG_NOTICE, "[EnableSingleAndMixRecordMode] enable: %d", enable);
-    Impl().RunOnMain([enable] { AV::GetAVApiImpl()->EnableSingleAndMixRecordMode(enable); });
+    Impl().GetMain().Run([enable] { AV::GetAVApiImpl()->EnableSingleAndMixRecordMode(enable); });
 }
 
 // --- Plays ---
@@ -240,27 +241,27 @@ bool StartPlayingStream(const char* streamID, void* view, const char* params) {
     TV_LOG(ESYSLOG_NOTICE, "[StartPlayingStream] stream: %s, param: %s", Shown(streamID),
            Hidden(params));
     VumoStreamExtraPlayInfo info{.params = params ? params : ""};
-    return Impl().StartPlayingStream(streamID, view, &info);
+    return Impl().GetPlays().Start(streamID, view, &info);
 }
 
 bool StartPlayingStream2(const char* streamID, void* view, VumoStreamExtraPlayInfo* info) {
     TV_LOG(ESYSLOG_NOTICE, "[StartPlayingStream2] stream: %s", Shown(streamID));
-    return Impl().StartPlayingStream(streamID, view, info);
+    return Impl().GetPlays().Start(streamID, view, info);
 }
 
 bool StopPlayingStream(const char* streamID) {
     TV_LOG(ESYSLOG_NOTICE, "[StopPlayingStream] stream: %s", Shown(streamID));
-    return Impl().StopPlayingStream(streamID);
+    return Impl().GetPlays().Stop(streamID);
 }
 
 bool UpdatePlayView(void* view, const char* streamID) {
     TV_LOG(ESYSLOG_NOTICE, "[UpdatePlayView] view: %p, stream: %s", view, Shown(streamID));
-    return Impl().UpdatePlayingView(view, streamID);
+    return Impl().GetPlays().UpdateView(view, streamID);
 }
 
 bool SetPlayVolume(int volume, const char* streamID) {
     TV_LOG(ESYSLOG_NOTICE, "[SetPlayVolume], volume: %d, streamID: %s", volume, Shown(streamID));
-    return Impl().SetPlayVolume(volume, streamID);
+    return Impl().GetPlays().SetVolume(volume, streamID);
 }
 
 float GetSoundLevel(const char*) {
@@ -268,35 +269,35 @@ float GetSoundLevel(const char*) {
 }
 
 bool SetViewMode(VumoVideoViewMode mode, const char* streamID) {
-    return Impl().DoWithChannel("SetViewMode", streamID,
-                                [mode](int channel) { AV::SetViewMode(mode, unsigned(channel)); });
+    return Impl().GetPlays().WithChannel(
+        "SetViewMode", streamID, [mode](int channel) { AV::SetViewMode(mode, unsigned(channel)); });
 }
 
 bool SetViewRotation(int rotation, const char* streamID) {
-    return Impl().DoWithChannel("SetViewRotation", streamID, [rotation](int channel) {
+    return Impl().GetPlays().WithChannel("SetViewRotation", streamID, [rotation](int channel) {
         AV::SetViewRotation(rotation, channel);
     });
 }
 
 bool TakeSnapshot(const char* streamID) {
-    return Impl().DoWithChannel("TakeSnapshot", streamID,
-                                [](int channel) { AV::TakeSnapshotRender(channel); });
+    return Impl().GetPlays().WithChannel("TakeSnapshot", streamID,
+                                         [](int channel) { AV::TakeSnapshotRender(channel); });
 }
 
 bool ActivateAudioPlayStream(const char* streamID, bool active) {
     TV_LOG(ESYSLOG_NOTICE, "[ActivateAudioPlayStream] stream: %s, active: %d", Shown(streamID),
            active);
-    return Impl().DoWithChannel("ActivateAudioPlayStream", streamID, [active](int channel) {
-        AV::ActivateAudioPlayStream(channel, active);
-    });
+    return Impl().GetPlays().WithChannel(
+        "ActivateAudioPlayStream", streamID,
+        [active](int channel) { AV::ActivateAudioPlayStream(channel, active); });
 }
 
 bool ActivateVideoPlayStream(const char* streamID, bool active, AV::VideoStreamLayer layer) {
     TV_LOG(ESYSLOG_NOTICE, "[ActivateVideoPlayStream] stream: %s, active: %d, videoLayer: %d",
            Shown(streamID), active, layer);
-    return Impl().DoWithChannel("ActivateVideoPlayStream", streamID, [active, layer](int channel) {
-        AV::ActivateVideoPlayStream(channel, active, layer);
-    });
+    return Impl().GetPlays().WithChannel(
+        "ActivateVideoPlayStream", streamID,
+        [active, layer](int channel) { AV::ActivateVideoPlayStream(channel, active, layer); });
 }
 
 void EnableExternalRender(bool enable) {
@@ -306,7 +307,7 @@ void EnableExternalRender(bool enable) {
 
 void EnableExternalAudioData(bool enable, int sampleRate, int channels) {
     TV_LOG(ESYSLOG_NOTICE, "[EnableExternalAudioData] %d", enable);
-    Impl().RunOnMain(
+    Impl().GetMain().Run(
         [=] { AV::GetAVApiImpl()->EnableExternalAudioData(enable, sampleRate, channels); });
 }
 

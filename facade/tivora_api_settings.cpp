@@ -12,7 +12,7 @@ constexpr char kTag[] = "TVAPI";
 // Calls the AV function on "mt"; its answer is not heard of.
 template <typename Result, typename... Parameters>
 bool Post(Result (*function)(Parameters...), Parameters... arguments) {
-    VumoTivoraImpl::Get().RunOnMain([=] { function(arguments...); });
+    VumoTivoraImpl::Get().GetMain().Run([=] { function(arguments...); });
     return true;
 }
 
@@ -38,7 +38,7 @@ bool EnableSelectedAudioRecord(unsigned int mask, int sampleRate, int channels) 
 
 void SetWaterMarkImagePath(const char* path, PublishChannelIndex index) {
     if (!path) return;
-    VumoTivoraImpl::Get().RunOnMain(
+    VumoTivoraImpl::Get().GetMain().Run(
         [path = std::string(path), index] { AV::SetWaterMarkImagePath(path.c_str(), index); });
 }
 
@@ -46,7 +46,7 @@ void SendMediaSideInfo(const unsigned char* data, int length, bool packed,
                        PublishChannelIndex index) {
     std::vector<unsigned char> copy;
     if (data && length > 0) copy.assign(data, data + length);
-    VumoTivoraImpl::Get().RunOnMain([copy = std::move(copy), packed, index] {
+    VumoTivoraImpl::Get().GetMain().Run([copy = std::move(copy), packed, index] {
         AV::SendMediaSideInfo(copy.data(), int(copy.size()), packed, index);
     });
 }

@@ -1,11 +1,9 @@
 #include "facade/tivora_impl.h"
 
-#include <cstring>
-
 #include "av/live/delegates.h"
-#include "av/settings/task_runner.h"
 #include "av/settings/version.h"
 #include "base/task_io.h"
+#include "facade/log.h"
 #include "tivora/av.h"
 
 namespace VUMO::TIVORA {
@@ -20,35 +18,8 @@ VumoTivoraImpl& VumoTivoraImpl::Get() {
     return *impl;
 }
 
-VumoTivoraImpl::VumoTivoraImpl()
-    : m_mt((AV::CreateAVApiImpl(), PRIVATE::GetMainTask())),
-      m_plays(AV::GetMaxPlayChannelCount()),
-      m_views(m_mt, [this] { return GetNextSeq(); }) {
+VumoTivoraImpl::VumoTivoraImpl() : m_main((AV::CreateAVApiImpl(), PRIVATE::GetMainTask())) {
     ROOM::InitPlatform(PRIVATE::GetMainTask());
-}
-
-// --- The ways to "mt" ---
-
-void VumoTivoraImpl::StartMainTask() {
-    if (!m_mt->IsRunning()) m_mt->Start();
-}
-
-bool VumoTivoraImpl::IsOnMain() const {
-    return AV::IsOnTask(m_mt);
-}
-
-void VumoTivoraImpl::RunOnMain(Job job) {
-    // What a callback asks for after UnInitSDK() comes after the rest of the teardown.
-    if (IsOnMain() && !m_isEnding && m_queuedStarts == 0) return job();
-    Post(std::move(job));
-}
-
-bool VumoTivoraImpl::RunOnMainAndWait(Job job) {
-    return AV::RunOnMainTaskAndWait(std::move(job));
-}
-
-void VumoTivoraImpl::Post(Job job) {
-    AV::PostToMainTask(std::move(job));
 }
 
 // --- Begin and end ---
@@ -64,17 +35,16 @@ bool VumoTivoraImpl::InitSDK(unsigned appID, const unsigned char* sign, int sign
         TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::InitSDKInner] is already inited!");
         return true;
     }
-    StartMainTask();
+    m_main.Start();
     std::string signature;
     if (sign && signSize > 0)
         signature.assign(reinterpret_cast<const char*>(sign), size_t(signSize));
-    RunOnMain([this, appID, signature] { DoInitSDK(appID, signature); });
+    m_main.Run([this, appID, signature] { DoInitSDK(appID, signature); });
     return true;
 }
 
 void VumoTivoraImpl::DoInitSDK(unsigned appID, const std::string& sign) {
-    m_appID = appID;
-    m_initConfig = {};
+    m_login.Begin(appID);
     SetDelegates();
     const int businessType = m_businessType;
     AV::SetBusinessType(businessType);
@@ -90,50 +60,43 @@ void VumoTivoraImpl::DoInitSDK(unsigned appID, const std::string& sign) {
     ROOM::SetRoomScene(businessType == ROOM::kSceneRtv ? ROOM::kSceneRtv : ROOM::kSceneDefault);
     if (!ROOM::InitSDK(appID, bytes, size))
         TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::InitSDK] INIT ROOM FAILED.");
-    if (!m_room) {
-        m_room = ROOM::CreateInstance();
-        m_room->SetRoomConfig(true, false);
-        m_userStateUpdate = false;
-    }
-    m_room->SetCallback(this);
-    AV::SetExternalRenderCallback(this);
-    AV::SetCallback2(this);
-    AV::SetLiveEventCallback(this);
-    AV::SetAudioRecordCallback(this);
+    m_room.Create(&m_roomReports);
+    m_avReports.Register();
+    m_records.Open();
 }
 
 // In two steps: the ends of the records that the first one stops are reported between them.
 bool VumoTivoraImpl::UnInitSDK() {
-    StartMainTask();
-    const bool isStopped = RunOnMainAndWait([this] {
+    m_main.Start();
+    if (!m_login.WaitForLogout()) return false;
+    const bool isStopped = m_main.RunAndWait([this] {
         if (m_isEnding) return;
-        StopAllPlayRecord();
-        ResetAllStates();
+        m_plays.StopAll();
+        m_login.End();
+        m_records.Close();
         m_isEnding = true;
         m_inited = false;
-        Post([this] { DoUnInitSDK(); });
+        // What a callback asks for meanwhile comes after the rest of the teardown.
+        m_main.PostAhead([this] { DoUnInitSDK(); });
     });
     // Inside a callback on "mt" this returns at once, and the second step follows the callback.
-    return isStopped && RunOnMainAndWait([] {});
+    return isStopped && m_main.RunAndWait([] {});
 }
 
 void VumoTivoraImpl::DoUnInitSDK() {
     ClearDelegates();
     AV::UninitSDK();
-    if (m_room) {
-        m_room->SetCallback(nullptr);
-        ROOM::ReleaseInstance(std::exchange(m_room, nullptr));
-    }
+    m_room.Release();
     ROOM::UninitSDK();
-    m_initConfig = {};
-    m_endingRecords.clear();
     m_isEnding = false;
 }
 
-void VumoTivoraImpl::ResetAllStates() {
-    for (PlayState& play : m_plays.All()) m_plays.Free(play);
-    m_login = {};
-    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::ResetAllStates] done");
+void VumoTivoraImpl::LogoutRoom() {
+    TV_LOG(ESYSLOG_NOTICE, "KEY_LOGIN [VumoTivoraImpl::LogoutRoom]");
+    m_main.Run([this] {
+        m_plays.StopAll();
+        m_login.Logout();
+    });
 }
 
 // --- Notices of the AV layer for the room. They are posted, since a delegate cannot be cleared
@@ -142,20 +105,20 @@ void VumoTivoraImpl::ResetAllStates() {
 void VumoTivoraImpl::SetDelegates() {
     PRIVATE::SetOnInitDoneDelegate([this](int error) {
         TV_LOG(ESYSLOG_NOTICE, "[OnInitConfigDone] errorCode %d", error);
-        Post([this, error] { OnInitConfigDone(error); });
+        m_main.Post([this, error] { m_login.OnInitConfigDone(error); });
     });
     PRIVATE::SetOnDomainNameUpdatedDelegate(
         [this](std::string main, std::string backup, bool https) {
             TV_LOG(ESYSLOG_NOTICE, "[OnUpdateDomainName] mainDomain %s, backupDomain %s",
                    main.c_str(), backup.c_str());
-            Post([this, main, backup, https] {
+            m_main.Post([this, main, backup, https] {
                 if (m_room) return ROOM::UpdateDomainName(main.c_str(), backup.c_str(), https);
                 TV_LOG(ESYSLOG_NOTICE, "[OnUpdateDomainName] already uninited");
             });
         });
     PRIVATE::SetOnCACertUpdatedDelegate([this](std::string certificate) {
         TV_LOG(ESYSLOG_NOTICE, "[OnUpdateCACert] cert size %zu", certificate.size());
-        Post([this, certificate] {
+        m_main.Post([this, certificate] {
             if (m_room) return ROOM::UpdateRootCert(certificate.c_str());
             TV_LOG(ESYSLOG_NOTICE, "[OnUpdateCACert] already uninited");
         });
@@ -171,35 +134,7 @@ void VumoTivoraImpl::ClearDelegates() {
     PRIVATE::SetOnNetTypeChangedDelegate(nullptr);
 }
 
-void VumoTivoraImpl::OnInitSDK(int error) {
-    Post([this, error] { m_callbacks.OnInitSDK(error); });
-}
-
 // --- Settings ---
-
-bool VumoTivoraImpl::SetUser(const char* userID, const char* userName) {
-    if (!userID || !userName) {
-        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::SetUser] userID or userName is null");
-        return false;
-    }
-    if (strchr(userID, ' ')) {
-        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::SetUser] userID contain empty character");
-        return false;
-    }
-    if (strlen(userID) >= sizeof(ROOM::VumoUser::userID) ||
-        strlen(userName) >= sizeof(ROOM::VumoUser::userName)) {
-        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::SetUser] userID or userName is too long");
-        return false;
-    }
-    std::lock_guard lock(m_userMutex);
-    m_user = {userID, userName};
-    return true;
-}
-
-std::string VumoTivoraImpl::GetUserID() {
-    std::lock_guard lock(m_userMutex);
-    return m_user.id;
-}
 
 void VumoTivoraImpl::SetUseChatRoom(bool use) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::SetUseChatRoom] %d", use);
@@ -225,11 +160,11 @@ bool VumoTivoraImpl::SetChatRoomCallback(IChatRoomCallback* callback) {
 
 bool VumoTivoraImpl::SetMediaSideCallback(IMediaSideCallback* callback) {
     if (!SetCallback(callback)) return false;
-    Post([this, isSet = callback != nullptr] {
+    m_main.Post([this, isSet = callback != nullptr] {
         if (!isSet) return AV::SetMediaSideCallback(nullptr, nullptr);
         AV::SetMediaSideCallback(
-            this, [](void* self, int channel, const unsigned char* data, int length) {
-                static_cast<VumoTivoraImpl*>(self)->OnMediaSideInfo(channel, data, length);
+            &m_media, [](void* media, int channel, const unsigned char* data, int length) {
+                static_cast<MediaRelay*>(media)->OnSideInfo(channel, data, length);
             });
     });
     return true;

@@ -113,6 +113,28 @@ TEST(Login, WrongCallsAreRefusedAndDoNoHarm) {
     EXPECT_EQ(RequestJoinLive(), -1);
 }
 
+// A user who stays in the list looks present to the others until the service gives him up.
+TEST(Login, ALogoutIsSentBeforeTheSdkEnds) {
+    test::Application app;
+    for (int i = 0; i < 5; ++i) {
+        app.Init();
+        LoginRoom("room");
+        ASSERT_TRUE(app.WaitFor("login 0 room", i + 1));
+        LogoutRoom();
+        UnInitSDK();
+        EXPECT_TRUE(app.service.room.Users("room").empty());
+    }
+    // A service that is away holds nobody up for long.
+    app.Init();
+    LoginRoom("room");
+    ASSERT_TRUE(app.WaitFor("login 0 room", 6));
+    app.service.http.Stop();
+    const auto begin = std::chrono::steady_clock::now();
+    LogoutRoom();
+    UnInitSDK();
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 5s);
+}
+
 // A callback of the former session must not reach the next one, and inside a callback both calls
 // return at once.
 TEST(Login, TheSdkCanBeginAnewFromInsideACallback) {

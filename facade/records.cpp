@@ -1,19 +1,21 @@
-// Records of single streams. Each that was asked for ends with one OnRecordEnd.
+#include "facade/records.h"
 
 #include <algorithm>
 #include <climits>
 
 #include "av/live/av_api_impl.h"
-#include "av/settings/av_context.h"
-#include "av/settings/setting.h"
 #include "base/file.h"
-#include "facade/tivora_impl.h"
+#include "facade/log.h"
 #include "tivora/av.h"
 
 namespace VUMO::TIVORA {
 namespace {
 
 constexpr char kTag[] = "TVImpl";
+
+// Live events of a play.
+constexpr int kPlayCameBack = 2;
+constexpr int kPlayBrokeOff = 5;
 
 bool CreateFolderOf(const std::string& path) {
     const size_t slash = path.rfind('/');
@@ -30,47 +32,54 @@ int Clamped(uint32_t value) {
 
 }  // namespace
 
-bool VumoTivoraImpl::StartRecordSingleStream(const char* streamID, const char* path, int type,
-                                             int fragmentSeconds,
-                                             const VumoRecordSingleStreamConfig* config) {
+Records::Records(MainTask& main, CallbackCenter& callbacks, Plays& plays)
+    : m_main(main), m_callbacks(callbacks), m_plays(plays) {
+    plays.AddUser(this);
+}
+
+bool Records::Start(const char* streamID, const char* path, int type, int fragmentSeconds,
+                    const VumoRecordSingleStreamConfig* config) {
     if (!streamID || !path || !*path) {
         TV_LOG(ESYSLOG_NOTICE,
                "[VumoTivoraImpl::StartRecordSingleStream] streamID %s, pszPath %s is null",
                Shown(streamID), Shown(path));
         return false;
     }
-    // Posted also from "mt": a callback finishes first.
-    ++m_queuedStarts;
-    Post([this, request = RecordRequest{streamID, path, type, fragmentSeconds,
-                                        config ? *config : VumoRecordSingleStreamConfig()}] {
-        --m_queuedStarts;
-        DoStartRecord(request);
+    // Also from "mt": a callback finishes first.
+    m_main.PostAhead([this, request = Request{streamID, path, type, fragmentSeconds,
+                                              config ? *config : VumoRecordSingleStreamConfig()}] {
+        DoStart(request);
     });
     return true;
 }
 
-void VumoTivoraImpl::DoStartRecord(const RecordRequest& request) {
+void Records::Open() {
+    m_isOpen = true;
+    m_ending.clear();
+}
+
+void Records::DoStart(const Request& request) {
     AV::VumoAVApiImpl& av = *AV::GetAVApiImpl();
-    if (!m_room || m_isEnding) {
+    if (!m_isOpen) {
         TV_LOG(ESYSLOG_ERROR, "KEY_RECORD [StartRecordSingleStream] stream %s: call InitSDK first",
                request.streamID.c_str());
-        return RefuseRecord(request, kErrorNotStarted);
+        return Refuse(request, kErrorNotStarted);
     }
-    if (!CreateFolderOf(request.path)) return RefuseRecord(request, kRecordNoFolder);
-    if (!AV::GetSetting().singleAndMixRecordMode.Get()) {
+    if (!CreateFolderOf(request.path)) return Refuse(request, kRecordNoFolder);
+    if (!av.Settings().singleAndMixRecordMode.Get()) {
         av.StartEngine(AVE::EngineMode::RecordOnly);
     } else if (!av.IsEngineStarted()) {
         TV_LOG(ESYSLOG_ERROR,
                "KEY_RECORD [StartRecordSingleStream] stream %s: in single and mix record mode a "
                "mixed record has to run first",
                request.streamID.c_str());
-        return RefuseRecord(request, kRecordEngineNotRunning);
+        return Refuse(request, kRecordEngineNotRunning);
     }
     if (request.config.isExternal) {
         TV_LOG(ESYSLOG_ERROR,
                "KEY_RECORD [StartRecordSingleStream] stream %s: this build has no external sources",
                request.streamID.c_str());
-        return RefuseRecord(request, kErrorNotStarted);
+        return Refuse(request, kErrorNotStarted);
     }
 
     if (PlayState* const play = m_plays.Find(request.streamID)) {
@@ -79,23 +88,24 @@ void VumoTivoraImpl::DoStartRecord(const RecordRequest& request) {
             TV_LOG(ESYSLOG_ERROR,
                    "KEY_RECORD [StartRecordSingleStream] stream %s is recorded already, into %s",
                    request.streamID.c_str(), play->recordPath.c_str());
-            RefuseRecord(request, kErrorNotStarted);
+            Refuse(request, kErrorNotStarted);
         } else {
             RecordPlay(*play, request);
         }
         if (isStarted) m_callbacks.OnPlayStateUpdate(0, request.streamID.c_str());
         return;
     }
-    if (PlayState* const play = BeginPlay(request.streamID, {})) return RecordPlay(*play, request);
-    RefuseRecord(request, kErrorNotStarted);
+    if (PlayState* const play = m_plays.Begin(request.streamID, {}))
+        return RecordPlay(*play, request);
+    Refuse(request, kErrorNotStarted);
     m_callbacks.OnPlayStateUpdate(kErrorNotStarted, request.streamID.c_str());
 }
 
-void VumoTivoraImpl::RefuseRecord(const RecordRequest& request, int reason) {
+void Records::Refuse(const Request& request, int reason) {
     m_callbacks.OnRecordEnd(request.streamID.c_str(), request.path.c_str(), reason);
 }
 
-void VumoTivoraImpl::RecordPlay(PlayState& play, const RecordRequest& request) {
+void Records::RecordPlay(PlayState& play, const Request& request) {
     const int channel = play.channel;
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [VumoTivoraImpl::StartRecordSingleStream] stream: %s, channel: %d, path: %s",
@@ -111,99 +121,98 @@ void VumoTivoraImpl::RecordPlay(PlayState& play, const RecordRequest& request) {
                      .externalVideoBitrate = request.config.externalVideoBitrate});
 }
 
-bool VumoTivoraImpl::StopRecordSingleStream(const char* streamID) {
+bool Records::Stop(const char* streamID) {
     if (!streamID) {
         TV_LOG(ESYSLOG_ERROR, "[StopRecordSingleStream] refused: no stream ID");
         return false;
     }
-    RunOnMain([this, streamID = std::string(streamID)] {
+    m_main.Run([this, streamID = std::string(streamID)] {
         PlayState* const play = m_plays.Find(streamID);
         TV_LOG(play ? ESYSLOG_NOTICE : ESYSLOG_WARNING,
                "KEY_RECORD [VumoTivoraImpl::StopRecordSingleStream] stream: %s%s", streamID.c_str(),
                play ? "" : " is not played");
-        if (play) StopPlay(*play);
+        if (play) m_plays.Stop(*play);
     });
     return true;
 }
 
 // The file closes in its own time; its end is reported after the current job.
-void VumoTivoraImpl::StopRecord(PlayState& play, int reason) {
+void Records::OnPlayEnding(PlayState& play, int error) {
     if (!play.IsRecorded()) return;
-    m_endingRecords.push_back({play.streamID, std::exchange(play.recordPath, {})});
-    AV::StopRecord(play.channel, false, reason);
+    m_ending.push_back({play.streamID, std::exchange(play.recordPath, {})});
+    AV::StopRecord(play.channel, false, error ? kRecordPlayFailed + error : 0);
+}
+
+void Records::OnPlayFailed(const PlayState& play, int error) {
+    if (play.IsRecorded())
+        AV::GetAVApiImpl()->NotifyRecordEnd(play.channel, play.streamID, kRecordPlayFailed + error,
+                                            play.recordPath);
 }
 
 // --- What the AV layer reports ---
 
-void VumoTivoraImpl::OnRecordBegin(const char* streamID, const char* path) {
-    m_callbacks.OnRecordBegin(streamID, path);
-}
-
-void VumoTivoraImpl::OnRecordEnd(const char* streamID, const char* path, int reason) {
+void Records::OnEnd(const char* streamID, const char* path, int reason) {
     const RecordID record{streamID ? streamID : "", path ? path : ""};
     // Of two records of the same stream and path the stopped one ends first.
-    const auto stopped = std::find(m_endingRecords.begin(), m_endingRecords.end(), record);
-    if (stopped != m_endingRecords.end()) {
-        m_endingRecords.erase(stopped);
+    const auto stopped = std::find(m_ending.begin(), m_ending.end(), record);
+    if (stopped != m_ending.end()) {
+        m_ending.erase(stopped);
     } else if (PlayState* const play = m_plays.Find(record.streamID);
                play && play->recordPath == record.path) {
         // It ended by itself, and the play served it.
         play->recordPath.clear();
-        StopPlay(*play);
+        m_plays.Stop(*play);
     }
     m_callbacks.OnRecordEnd(streamID, path, reason);
 }
 
-void VumoTivoraImpl::OnRecordVideoSizeChanged(const char* streamID, int width, int height) {
-    m_callbacks.OnRecordVideoSizeChanged(streamID, width, height);
-}
-
-void VumoTivoraImpl::OnRecordRemoteMicOperation(const char* streamID, int operation, int reason) {
-    m_callbacks.OnRecordRemoteMicOperation(streamID, operation, reason);
-}
-
-void VumoTivoraImpl::OnRecordFilePath(const char* streamID, const char* path, int kind,
-                                      unsigned first, unsigned second) {
-    const int type = kind == kMuxerAudio || kind == kMuxerVideo ? kind : kMuxerBoth;
-    m_callbacks.Slot<ICallback>().Run(
-        [&](auto& callback) { callback.OnRecordFilePath(streamID, path, type, first, second); });
-}
-
-void VumoTivoraImpl::OnAVEngineStop() {
-    m_callbacks.OnAVEngineStop();
+void Records::OnPlayEvent(int event, const std::string& streamID) {
+    if (event != kPlayCameBack && event != kPlayBrokeOff) return;
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_RECORD [VumoTivoraImpl::OnOrbexEvent], pszStreamID = %s, event = %d",
+           streamID.c_str(), event);
+    const PlayState* const play = m_plays.Find(streamID);
+    if (!play) {
+        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::OnOrbexEvent] stream: %s, CHANNEL NOT FOUND",
+               streamID.c_str());
+    } else if (play->IsRecorded()) {
+        m_callbacks.OnRecordEvent(streamID.c_str(), event == kPlayCameBack);
+    }
 }
 
 // --- Queries ---
 
-bool VumoTivoraImpl::GetRecordStatus(const char* streamID, VumoRecordStatus& status) {
-    bool found = false;
-    RunOnMainAndWait([&] {
-        int channel = -1;
-        if (streamID) {
-            const PlayState* const play = m_plays.Find(streamID);
-            // Without a record the channel would tell of its former one.
-            if (!play || !play->IsRecorded()) {
-                TV_LOG(ESYSLOG_NOTICE,
-                       "[VumoTivoraImpl::GetRecordStatus] cannot find channel %s: not %s", streamID,
-                       play ? "recorded" : "played");
-                return;
-            }
-            channel = play->channel;
-        }
-        AV::MuxerStatus muxer;
-        if (!AV::GetMuxerStatus(channel, muxer)) return;
-        snprintf(status.path, sizeof status.path, "%s", muxer.path ? muxer.path : "");
-        status.timeMs = Clamped(muxer.timeMs);
-        status.fileSize = Clamped(muxer.fileSize);
-        found = true;
-    });
-    return found;
+bool Records::GetStatus(const char* streamID, VumoRecordStatus& status) {
+    bool isFound = false;
+    m_main.RunAndWait([&] { isFound = DoGetStatus(streamID, status); });
+    return isFound;
 }
 
-unsigned VumoTivoraImpl::GetRecordLastMediaSideTime(const char* streamID) {
+bool Records::DoGetStatus(const char* streamID, VumoRecordStatus& status) {
+    int channel = -1;
+    if (streamID) {
+        const PlayState* const play = m_plays.Find(streamID);
+        // Without a record the channel would tell of its former one.
+        if (!play || !play->IsRecorded()) {
+            TV_LOG(ESYSLOG_NOTICE,
+                   "[VumoTivoraImpl::GetRecordStatus] cannot find channel %s: not %s", streamID,
+                   play ? "recorded" : "played");
+            return false;
+        }
+        channel = play->channel;
+    }
+    AV::MuxerStatus muxer;
+    if (!AV::GetMuxerStatus(channel, muxer)) return false;
+    snprintf(status.path, sizeof status.path, "%s", muxer.path ? muxer.path : "");
+    status.timeMs = Clamped(muxer.timeMs);
+    status.fileSize = Clamped(muxer.fileSize);
+    return true;
+}
+
+unsigned Records::GetLastMediaSideTime(const char* streamID) {
     if (!streamID) return 0;
     unsigned timeMs = 0;
-    RunOnMainAndWait([&] {
+    m_main.RunAndWait([&] {
         if (const PlayState* const play = m_plays.Find(streamID))
             timeMs = AV::GetMuxerLastSideInfoTime(play->channel);
         else

@@ -1,0 +1,70 @@
+// Plays: which stream runs on which channel of the AV layer, and what that layer says of them.
+// Whatever plays streams for its own ends, such as records, works through this class and learns by
+// IPlayUser when a play ends. On "mt", but for the operations of the application and StreamIDOf().
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "av/live/extra_play_info.h"
+#include "av/live/fragile_resource_setter.h"
+#include "facade/callback_center.h"
+#include "facade/main_task.h"
+#include "facade/play_table.h"
+
+namespace VUMO::TIVORA {
+
+class IPlayUser {
+public:
+    // The stream is about to stop; `error` is the AV layer's state when it failed, else 0.
+    virtual void OnPlayEnding(PlayState& play, int error) = 0;
+    // It failed and its channel is free again. `play` is what it was before.
+    virtual void OnPlayFailed(const PlayState& play, int error) = 0;
+
+protected:
+    ~IPlayUser() = default;
+};
+
+class Plays {
+public:
+    Plays(MainTask& main, CallbackCenter& callbacks);
+
+    void AddUser(IPlayUser* user) { m_users.push_back(user); }
+
+    // What the application asks for, from any thread. False: no stream ID.
+    // Takes the contents out of `extra`, which may be null.
+    bool Start(const char* streamID, void* view, VumoStreamExtraPlayInfo* extra);
+    bool Stop(const char* streamID);
+    bool UpdateView(void* view, const char* streamID);
+    bool SetVolume(int volume, const char* streamID);
+    // Runs the job with the stream's channel, if it has one by then. `function` is for the log.
+    bool WithChannel(const char* function, const char* streamID,
+                     std::function<void(int channel)> job);
+
+    void StopAll();
+    PlayState* Find(const std::string& streamID) { return m_table.Find(streamID); }
+    // Takes a channel and plays. Null, after logging why, when that was refused.
+    PlayState* Begin(const std::string& streamID, VumoStreamExtraPlayInfo extra);
+    void Stop(PlayState& play) { End(play, 0); }
+
+    // What the AV layer reports.
+    void OnState(AV::VumoAVAPIState state, const std::string& streamID);
+    void OnQuality(const char* streamID, const AV::PlayQuality& quality);
+
+    // Any thread. Empty for a free channel, or none.
+    std::string StreamIDOf(int channel) const { return m_table.StreamIDOf(channel); }
+
+private:
+    void DoStart(const std::string& streamID, void* view, VumoStreamExtraPlayInfo extra);
+    void SetView(void* view, int channel);
+    void End(PlayState& play, int error);
+
+    MainTask& m_main;
+    CallbackCenter& m_callbacks;
+    PlayTable m_table;
+    PRIVATE::FragileResourceSetter m_views;
+    std::vector<IPlayUser*> m_users;
+};
+
+}  // namespace VUMO::TIVORA

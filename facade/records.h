@@ -1,0 +1,64 @@
+// Records of single streams. Each that was asked for ends with one OnRecordEnd.
+// On "mt", but for the operations of the application.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "facade/callback_center.h"
+#include "facade/plays.h"
+#include "tivora/tivora_types.h"
+
+namespace VUMO::TIVORA {
+
+class Records final : public IPlayUser {
+public:
+    Records(MainTask& main, CallbackCenter& callbacks, Plays& plays);
+
+    // What the application asks for, from any thread.
+    // False: a text is missing.
+    bool Start(const char* streamID, const char* path, int type, int fragmentSeconds,
+               const VumoRecordSingleStreamConfig* config);
+    bool Stop(const char* streamID);
+    // These wait. A null stream ID asks for the mixed record.
+    bool GetStatus(const char* streamID, VumoRecordStatus& status);
+    unsigned GetLastMediaSideTime(const char* streamID);
+
+    // The SDK begins and ends: records are refused outside.
+    void Open();
+    void Close() { m_isOpen = false; }
+
+    void OnPlayEnding(PlayState& play, int error) override;
+    void OnPlayFailed(const PlayState& play, int error) override;
+
+    // What the AV layer reports.
+    void OnEnd(const char* streamID, const char* path, int reason);
+    void OnPlayEvent(int event, const std::string& streamID);
+
+private:
+    struct Request {
+        std::string streamID;
+        std::string path;
+        int type = 0;
+        int fragmentSeconds = 0;
+        VumoRecordSingleStreamConfig config;
+    };
+    struct RecordID {
+        std::string streamID;
+        std::string path;
+        bool operator==(const RecordID&) const = default;
+    };
+
+    void DoStart(const Request& request);
+    void RecordPlay(PlayState& play, const Request& request);
+    void Refuse(const Request& request, int reason);
+    bool DoGetStatus(const char* streamID, VumoRecordStatus& status);
+
+    MainTask& m_main;
+    CallbackCenter& m_callbacks;
+    Plays& m_plays;
+    bool m_isOpen = false;
+    std::vector<RecordID> m_ending;  // stopped, their ends not reported yet
+};
+
+}  // namespace VUMO::TIVORA
