@@ -1,0 +1,267 @@
+#include "engine/modules/net-src/avertp-src/fec_decoder.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+#include <utility>
+
+#include "engine/framework/log.h"
+#include "engine/framework/tick_ms.h"
+#include "engine/modules/net-src/avertp-src/cauchy_code.h"
+#include "engine/net/byte_order.h"
+
+namespace AVE {
+namespace {
+
+constexpr size_t kMaxGroups = 64;
+constexpr int kMaxGroupAgeMs = 10000;
+constexpr size_t kMaxBlocksB = 1536;  // of a group's media packets together
+constexpr size_t kFecFields = 18;     // packet header, base, k, m, index
+
+// Sum of 16-bit numbers with their low byte first.
+uint16_t Checksum(std::span<const uint8_t> bytes) {
+    uint32_t sum = 0;
+    for (size_t i = 0; i < bytes.size(); ++i) sum += i % 2 ? bytes[i] << 8 : bytes[i];
+    return static_cast<uint16_t>(sum);
+}
+
+}  // namespace
+
+FECDecoder::FECDecoder(Kind kind)
+    : m_layout(
+          kind == Kind::kVideo
+              ? Layout{.cls = PacketClass::kVideo, .payloadAt = 23, .blockB = 24, .fecHeader = 23}
+              : Layout{.cls = PacketClass::kAudio, .payloadAt = 12, .blockB = 8, .fecHeader = 18}) {
+}
+
+void FECDecoder::Reset() {
+    m_groups.clear();
+    m_waiting.Clear();
+    m_failureLogged = false;
+    Log("[Info] FECDecoder RESET!!!!!\n");
+}
+
+// The newest group that begins at or before the number, when it reaches that far.
+FECDecoder::Groups::iterator FECDecoder::FindGroup(uint16_t number) {
+    const auto found = std::find_if(m_groups.rbegin(), m_groups.rend(), [&](const Group& group) {
+        return NumberStep(group.base, number) >= 0;
+    });
+    if (found == m_groups.rend() || NumberStep(found->base, number) >= found->k)
+        return m_groups.end();
+    return std::prev(found.base());
+}
+
+FECDecoder::Packets FECDecoder::AddMediaPacket(std::span<const uint8_t> packet) {
+    if (packet.size() < std::max(m_layout.payloadAt, kPacketHeaderSize)) return {};
+    const PacketHeader header = ReadPacketHeader(packet);
+    m_waiting.Advance(header.number);
+    if (!m_groups.empty() && ElapsedMs(m_groups.front().timeMs, header.timeMs) > kMaxGroupAgeMs)
+        m_groups.pop_front();
+    const auto group = FindGroup(header.number);
+    if (group == m_groups.end()) {
+        m_waiting.Add(header.number, packet);
+        return {};
+    }
+    if (group->done) return {};
+    return AddToGroup(group, header.number, {packet.begin(), packet.end()});
+}
+
+FECDecoder::Packets FECDecoder::AddToGroup(Groups::iterator group, uint16_t number,
+                                           PacketBytes packet) {
+    if (Store(*group, number, std::move(packet))) return Decide(*group);
+    m_groups.erase(group);
+    return {};
+}
+
+// False: the packet contradicts the group.
+bool FECDecoder::Store(Group& group, uint16_t number, PacketBytes packet) const {
+    const bool enciphered = packet[0] & 1;
+    if (group.enciphered.value_or(enciphered) != enciphered) {
+        Log("[Error] fec dec -- EncryptType error.\n");
+        return false;
+    }
+    group.enciphered = enciphered;
+    PacketBytes& slot = group.packets[static_cast<uint16_t>(number - group.base)];
+    if (!slot.empty()) return true;
+    slot = std::move(packet);
+    ++group.media;
+    return true;
+}
+
+FECDecoder::Packets FECDecoder::AddFecPacket(std::span<const uint8_t> packet) {
+    while (m_groups.size() > kMaxGroups) m_groups.pop_front();
+    if (packet.size() < std::max(kFecFields, m_layout.fecHeader)) {
+        Log("[WARN] fec dec -- header err! len:%zu\n", packet.size());
+        return {};
+    }
+    const auto base = static_cast<uint16_t>(ReadU16(&packet[13]));
+    const int k = packet[15];
+    const int m = packet[16];
+    const int index = packet[17];
+    const size_t body = packet.size() - m_layout.fecHeader;
+    // More than the two ends agree on could not be decoded.
+    if (k < 1 || m < 1 || k + m > 256 || index >= m || k * m_layout.blockB > kMaxBlocksB ||
+        body <= m_layout.blockB || (m > 1 && (body - m_layout.blockB) % 8 != 0))
+        return {};
+
+    auto group = FindGroup(base);
+    if (group != m_groups.end()) {
+        if (group->base != base || group->k != k || group->m != m || group->body != body) {
+            Log("[Error] fec dec -- packet len error[%zu|%zu|%zu].\n", packet.size(),
+                m_layout.fecHeader, group->body);
+            m_groups.erase(group);
+            return {};
+        }
+        if (group->done || !group->packets[k + index].empty()) return {};
+        group->packets[k + index].assign(packet.begin(), packet.end());
+        ++group->fec;
+        return Decide(*group);
+    }
+
+    const auto place = std::find_if(m_groups.begin(), m_groups.end(), [&](const Group& other) {
+        return NumberStep(base, other.base) > 0;
+    });
+    group = m_groups.insert(place, {.base = base,
+                                    .k = k,
+                                    .m = m,
+                                    .body = body,
+                                    .timeMs = ReadPacketHeader(packet).timeMs,
+                                    .packets = Packets(k + m),
+                                    .fec = 1});
+    group->packets[k + index].assign(packet.begin(), packet.end());
+    for (int i = 0; i < k; ++i) {
+        const auto number = static_cast<uint16_t>(base + i);
+        PacketBytes waiting = m_waiting.Take(number);
+        if (waiting.empty() || Store(*group, number, std::move(waiting))) continue;
+        m_groups.erase(group);
+        return {};
+    }
+    return Decide(*group);
+}
+
+FECDecoder::Packets FECDecoder::Decide(Group& group) {
+    if (group.media + group.fec < group.k) return {};
+    Packets rebuilt;
+    if (group.media < group.k) {
+        rebuilt = Repair(group);
+        // Only the first packet of error correction is coded alike by all servers. It mends one
+        // loss, so a group stays open until it is there and no more than one packet is missing.
+        const bool last = group.media == group.k - 1 && !group.packets[group.k].empty();
+        if (rebuilt.empty() && !last) return {};
+    }
+    group.done = true;
+    group.packets = {};
+    return rebuilt;
+}
+
+// All packets that the group lacks, or none.
+FECDecoder::Packets FECDecoder::Repair(const Group& group) {
+    const size_t blockA = group.body - m_layout.blockB;
+    PacketBytes memory(group.k * group.body);
+    std::vector<CauchyBlock> blocksA;
+    std::vector<CauchyBlock> blocksB;
+    for (int row = 0; row < group.k + group.m && blocksA.size() < size_t(group.k); ++row) {
+        if (group.packets[row].empty()) continue;
+        uint8_t* blocks = &memory[blocksA.size() * group.body];
+        if (!WriteBlocks(group, row, blocks)) return {};
+        blocksA.push_back({blocks, row});
+        blocksB.push_back({blocks + blockA, row});
+    }
+    if (!CauchyDecode(group.m, blocksA, blockA) || !CauchyDecode(group.m, blocksB, m_layout.blockB))
+        return {};
+
+    Packets rebuilt;
+    for (const CauchyBlock& block : blocksA) {
+        if (!group.packets[block.row].empty()) continue;
+        auto packet = Rebuild(group, block.row, {block.bytes, group.body});
+        if (!packet) return {};
+        rebuilt.push_back(std::move(*packet));
+    }
+    return rebuilt;
+}
+
+bool FECDecoder::WriteBlocks(const Group& group, int row, uint8_t* out) const {
+    const PacketBytes& packet = group.packets[row];
+    if (row >= group.k) {
+        std::memcpy(out, &packet[m_layout.fecHeader], group.body);
+        return true;
+    }
+    const size_t payload = packet.size() - m_layout.payloadAt;
+    if (payload > group.body - m_layout.blockB + m_layout.Overflow()) {
+        Log("[WARN] fec dec [%d] -- invalid payloadChunkSize:[%d,%zu,%zu-%zu]\n",
+            m_layout.cls == PacketClass::kVideo ? 0 : 1, row, payload, group.body, m_layout.blockB);
+        return false;
+    }
+    std::memset(out, 0xFF, group.body);
+    std::copy(packet.begin() + m_layout.payloadAt, packet.end(), out);
+    uint8_t* trailer = out + group.body - kTrailer;
+    const auto protectedBytes = std::span(packet).subspan(kPacketHeaderSize);
+    std::copy_n(protectedBytes.begin(), m_layout.Extra(), trailer - m_layout.Extra());
+    const auto number = static_cast<uint16_t>(group.base + row);
+    WriteU32(trailer, uint32_t{Checksum(protectedBytes)} << 16 | number);
+    const size_t filling = group.body - payload;
+    trailer[4] = static_cast<uint8_t>(filling >> 8);
+    trailer[5] = static_cast<uint8_t>(filling);
+    return true;
+}
+
+std::optional<PacketBytes> FECDecoder::Rebuild(const Group& group, int row,
+                                               std::span<const uint8_t> body) {
+    const uint8_t* trailer = &body[body.size() - kTrailer];
+    const uint32_t checksum = ReadU16(trailer);
+    const uint32_t number = ReadU16(trailer + 2);
+    const size_t filling = ReadU16(trailer + 4);
+    const size_t leastFilling = kTrailer + m_layout.Extra();
+    if (filling < leastFilling || filling > body.size()) return {};
+
+    // Without a media packet, one of error correction tells whether the group is enciphered.
+    const bool enciphered = group.enciphered.value_or(
+        (*std::ranges::find_if(group.packets, [](const auto& p) { return !p.empty(); }))[0] & 1);
+    PacketBytes packet(kPacketHeaderSize);
+    packet[0] = static_cast<uint8_t>(static_cast<int>(m_layout.cls) << 4 | 8 | enciphered);
+    packet[1] = kPacketVersion;
+    packet[2] = static_cast<uint8_t>(number >> 8);
+    packet[3] = static_cast<uint8_t>(number);
+    WriteU32(&packet[8], group.timeMs);
+    packet.insert(packet.end(), trailer - m_layout.Extra(), trailer);
+    packet.insert(packet.end(), body.begin(), body.end() - filling);
+
+    const uint16_t computed = Checksum(std::span(packet).subspan(kPacketHeaderSize));
+    if (computed == checksum && number == static_cast<uint16_t>(group.base + row)) return packet;
+    if (!m_failureLogged) Log("fec -- invalid hash val! [%u,%u,%u]\n", computed, checksum, number);
+    m_failureLogged = true;
+    return {};
+}
+
+void FECDecoder::Waiting::Advance(uint16_t number) {
+    const int step = m_newest ? NumberStep(*m_newest, number) : 0;
+    if (step < 0) return;
+    for (int i = 0; i < std::min<int>(step, m_packets.size()); ++i)
+        m_packets[static_cast<uint8_t>(number - i)].clear();
+    m_newest = number;
+}
+
+void FECDecoder::Waiting::Add(uint16_t number, std::span<const uint8_t> packet) {
+    if (NumberStep(number, *m_newest) >= int(m_packets.size())) {
+        if (++m_refused > kMaxRefused) Clear();  // the sender has begun to count anew
+        return;
+    }
+    m_refused = 0;
+    PacketBytes& slot = m_packets[static_cast<uint8_t>(number)];
+    if (slot.empty()) slot.assign(packet.begin(), packet.end());
+}
+
+PacketBytes FECDecoder::Waiting::Take(uint16_t number) {
+    // Numbers outside the last 256 share their place with others.
+    const int behind = m_newest ? NumberStep(number, *m_newest) : -1;
+    if (behind < 0 || behind >= int(m_packets.size())) return {};
+    return std::exchange(m_packets[static_cast<uint8_t>(number)], {});
+}
+
+void FECDecoder::Waiting::Clear() {
+    for (PacketBytes& packet : m_packets) packet.clear();
+    m_newest.reset();
+    m_refused = 0;
+}
+
+}  // namespace AVE
