@@ -1,0 +1,29 @@
+#include "engine/modules/net-src/avertp-src/command_dispatcher.h"
+
+#include <algorithm>
+
+#include "engine/framework/log.h"
+#include "engine/modules/net-src/avertp-src/commands.h"
+
+namespace AVE {
+
+void CCSCmdDispatcher::OnCommand(std::span<const uint8_t> packet) {
+    constexpr size_t kMaxAcknowledged = 32;
+    const CommandHeader header = ReadCommandHeader(packet);
+    if (static_cast<int>(header.type) & 1) {
+        const bool repeated = std::ranges::count(m_acknowledged, header.number) > 0;
+        PacketBytes acknowledgement = AcknowledgementCommand(header.number);
+        m_send(acknowledgement);
+        if (repeated) return;
+        if (m_acknowledged.size() == kMaxAcknowledged) m_acknowledged.pop_front();
+        m_acknowledged.push_back(header.number);
+    }
+    const auto handler = m_handlers.find(header.command);
+    if (handler == m_handlers.end()) {
+        Log("[WARNING] cs-cmd-disp: un-handled command [%u]\n", header.command);
+        return;
+    }
+    handler->second(packet);
+}
+
+}  // namespace AVE

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+#include "engine/framework/member_delegate.h"
+
+namespace AVE {
+
+// A session's way to its server, with a thread of its own. All delegates run on that thread.
+// Knows nothing of what the packets hold.
+class CClientConn {
+public:
+    struct Delegates {
+        // One packet, which may be changed, from this IPv4 address in the byte order of the
+        // network.
+        MemberDelegate<void(std::span<uint8_t> packet, uint32_t address, uint16_t port)> received;
+        MemberDelegate<void()> connected;
+        // The end of every Open, also of one that never connected.
+        MemberDelegate<void()> closed;
+        // Asked before each wait for how many milliseconds it may last.
+        MemberDelegate<int()> pollTimeout;
+    };
+
+    virtual ~CClientConn() = default;
+
+    // Before Open. "host" is a name or an IPv4 address. The channel is for log lines; -1 is none.
+    void SetDelegates(Delegates delegates) { m_delegates = std::move(delegates); }
+    void SetServer(std::string host, uint16_t port) {
+        m_host = std::move(host);
+        m_port = port;
+    }
+    virtual void SetChannelIndex(int index) { m_channel = index; }
+
+    // Begins to connect. Open and Close belong to the owner's thread and never to a delegate.
+    virtual int Open(const std::string& threadName) = 0;
+    // Returns when no delegate runs any more.
+    virtual void Close() = 0;
+
+    // Ends the connection soon. Any thread.
+    virtual void MarkClosing() = 0;
+    // Cuts a running wait short, so that the time-out is asked anew. Any thread.
+    virtual void WakeUp() = 0;
+
+    // From a delegate. More than 0: sent.
+    virtual int Send(std::span<const uint8_t> packet) = 0;
+
+protected:
+    Delegates m_delegates;
+    std::string m_host;
+    uint16_t m_port = 0;
+    int m_channel = -1;
+};
+
+}  // namespace AVE

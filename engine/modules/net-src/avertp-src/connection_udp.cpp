@@ -1,0 +1,178 @@
+#include "engine/modules/net-src/avertp-src/connection_udp.h"
+
+#include <arpa/inet.h>
+#include <netinet/in.h>
+#include <poll.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "engine/framework/log.h"
+#include "engine/net/host_lookup.h"
+
+namespace AVE {
+namespace {
+
+constexpr size_t kMaxPacket = 6144;
+constexpr size_t kBatch = 32;
+constexpr int kSendBuffer = 128 << 10;
+// The usual size holds less than a key frame.
+constexpr int kReceiveBuffer = 2 << 20;
+
+void GrowBuffer(int fd, int option, const char* name, int wanted) {
+    int size = 0;
+    socklen_t length = sizeof size;
+    if (getsockopt(fd, SOL_SOCKET, option, &size, &length) == 0 && size >= wanted) return;
+    setsockopt(fd, SOL_SOCKET, option, &wanted, sizeof wanted);
+    getsockopt(fd, SOL_SOCKET, option, &size, &length);
+    Log("[Info] udp conn -- socket %s buffer resize: %d\n", name, size);
+}
+
+// What the network tells of one datagram says little of the next.
+bool IsPassing(int error) {
+    switch (error) {
+        case EAGAIN:
+        case EINTR:
+        case ECONNREFUSED:
+        case EHOSTUNREACH:
+        case ENETUNREACH:
+        case ENETDOWN:
+        case EHOSTDOWN:
+        case EPROTO:
+        case ENOPROTOOPT:
+        case ENOBUFS:
+        case ENOMEM:
+            return true;
+        default:
+            return false;
+    }
+}
+
+}  // namespace
+
+int CUDPClientConn::Open(const std::string& threadName) {
+    Close();
+    if (m_wake.GetReadFd() < 0) {
+        LogError("[ERROR] udp-client-conn: no descriptor left\n");
+        return -1;
+    }
+    m_closing = false;
+    m_thread.Start((threadName + "-udp").c_str());
+    return m_thread.Post([this] {
+        Run();
+        return 0;
+    })
+               ? 0
+               : -1;
+}
+
+void CUDPClientConn::Close() {
+    MarkClosing();
+    if (m_thread.IsCurrentThread()) {
+        LogError("[ERROR] udp-client-conn: closed from a delegate\n");
+        return;
+    }
+    m_thread.Stop();
+    m_wake.Drain();
+}
+
+void CUDPClientConn::MarkClosing() {
+    m_closing = true;
+    m_wake.Signal();
+}
+
+void CUDPClientConn::Run() {
+    if (Connect()) {
+        if (m_delegates.connected) m_delegates.connected();
+        ReceiveLoop();
+    }
+    if (m_delegates.closed) m_delegates.closed();
+    CloseSocket();
+}
+
+void CUDPClientConn::CloseSocket() {
+    if (m_socket >= 0) close(m_socket);
+    m_socket = -1;
+}
+
+bool CUDPClientConn::Connect() {
+    for (const std::string& address : ResolveIpv4(m_host, m_wake, m_closing)) {
+        Log("[INFO] udp-client-conn: connecting to server [%d, %s] Channel_Index:%d...\n", 4,
+            address.c_str(), m_channel);
+        if (ConnectTo(address)) {
+            Log("[INFO] udp-client-conn: connected to server, Channel_Index:%d \n", m_channel);
+            return true;
+        }
+        LogError(
+            "[ERROR] udp-client-conn: failed connect to server[%s] err=[%d]  "
+            "Channel_Index:%d\n",
+            address.c_str(), errno, m_channel);
+    }
+    return false;
+}
+
+bool CUDPClientConn::ConnectTo(const std::string& address) {
+    CloseSocket();
+    sockaddr_in server{.sin_family = AF_INET, .sin_port = htons(m_port)};
+    if (inet_pton(AF_INET, address.c_str(), &server.sin_addr) != 1) return false;
+    m_socket = socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_UDP);
+    if (m_socket < 0) return false;
+    GrowBuffer(m_socket, SO_SNDBUF, "send", kSendBuffer);
+    GrowBuffer(m_socket, SO_RCVBUF, "rcv", kReceiveBuffer);
+    m_address = server.sin_addr.s_addr;
+    return connect(m_socket, reinterpret_cast<const sockaddr*>(&server), sizeof server) == 0;
+}
+
+void CUDPClientConn::ReceiveLoop() {
+    m_memory.resize(kBatch * kMaxPacket);
+    m_buffers.resize(kBatch);
+    m_messages.assign(kBatch, {});
+    for (size_t i = 0; i < kBatch; ++i) {
+        m_buffers[i] = {&m_memory[i * kMaxPacket], kMaxPacket};
+        m_messages[i].msg_hdr.msg_iov = &m_buffers[i];
+        m_messages[i].msg_hdr.msg_iovlen = 1;
+    }
+
+    pollfd fds[] = {{.fd = m_wake.GetReadFd(), .events = POLLIN},
+                    {.fd = m_socket, .events = POLLIN}};
+    while (!m_closing) {
+        const int timeoutMs = m_delegates.pollTimeout ? m_delegates.pollTimeout() : 100;
+        const int ready = poll(fds, 2, timeoutMs);
+        if (ready < 0 && errno != EINTR && errno != EAGAIN) {
+            LogError("[ERROR] udp-client-conn: poll error [%d]\n", errno);
+            return;
+        }
+        if (ready <= 0) continue;
+        if (fds[0].revents) m_wake.Drain();
+        // Also for an error, which receiving clears.
+        if (fds[1].revents && !m_closing && !ReceiveBatch()) return;
+    }
+    Log("[INFO] udp-conn: abort\n");
+}
+
+// False: the socket is of no use any more.
+bool CUDPClientConn::ReceiveBatch() {
+    const int count = recvmmsg(m_socket, m_messages.data(), kBatch, MSG_DONTWAIT, nullptr);
+    if (count < 0) {
+        if (IsPassing(errno)) return true;
+        LogError("[ERROR] udp-client-conn: recv error [%d]\n", errno);
+        return false;
+    }
+    for (int i = 0; i < count && !m_closing; ++i) {
+        const bool whole = !(m_messages[i].msg_hdr.msg_flags & MSG_TRUNC);
+        if (!whole || m_messages[i].msg_len == 0 || !m_delegates.received) continue;
+        auto* data = static_cast<uint8_t*>(m_buffers[i].iov_base);
+        m_delegates.received({data, m_messages[i].msg_len}, m_address, m_port);
+    }
+    return true;
+}
+
+int CUDPClientConn::Send(std::span<const uint8_t> packet) {
+    const auto sent = static_cast<int>(send(m_socket, packet.data(), packet.size(), MSG_NOSIGNAL));
+    // A refused datagram of before is reported here too; heartbeats tell when the server is gone.
+    if (sent < 0 && !IsPassing(errno))
+        LogError("[ERROR] udp-client-conn: send error [%d]\n", errno);
+    return sent;
+}
+
+}  // namespace AVE
