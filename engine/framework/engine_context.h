@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <cstdint>
 #include <string_view>
 #include <vector>
@@ -43,6 +44,10 @@ public:
     // Null when there is none. The service stays as long as the context.
     IService* FindService(std::string_view name) const;
 
+    // Sources introduce themselves to media servers as a cloud recorder. Any thread.
+    void SetCloudRecorder(bool on) { m_cloudRecorder = on; }
+    bool IsCloudRecorder() const { return m_cloudRecorder; }
+
     int Start() {
         ClearSharedDelay();
         return 0;
@@ -58,6 +63,7 @@ private:
     MemberDelegate<int(int64_t)> m_videoMix;
     int m_sharedDelayMs = 0;
     std::vector<Ref<IService>> m_services;
+    std::atomic<bool> m_cloudRecorder{false};
 };
 
 }  // namespace AVE

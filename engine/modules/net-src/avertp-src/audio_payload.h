@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "engine/framework/module_base.h"
+#include "engine/modules/net-src/avertp-src/packet.h"
+
+namespace AVE {
+
+// Takes audio packets apart into frames, and tells the next module the format before the first
+// frame and whenever it changes.
+class CAudioPayload {
+public:
+    CAudioPayload() = default;
+
+    void SetOutputPin(const ModulePin& pin) { m_pin = pin; }
+    // The next frame is preceded by its format.
+    void Reset() { *this = CAudioPayload(m_pin); }
+
+    // At least kMediaHeaderSize bytes. Frames before a damaged one are handed on.
+    void OnPacket(std::span<uint8_t> packet);
+
+private:
+    explicit CAudioPayload(const ModulePin& pin) : m_pin(pin) {}
+
+    bool SendFormat();
+    bool SendFrame(std::span<uint8_t> frame);
+    void SetConfig(std::span<const uint8_t> config);
+
+    ModulePin m_pin;
+    std::optional<AudioHeader> m_header;  // of the last packet
+    std::vector<uint8_t> m_config;        // of the codec, for AAC
+    bool m_formatSent = false;
+    int m_frameMs = 20;
+    int64_t m_time = 0;  // of the next frame, in units of 100 ns
+    uint16_t m_number = 0;
+    bool m_silence = false;
+};
+
+}  // namespace AVE
