@@ -1,7 +1,6 @@
 #include "engine/modules/net-src/avertp-src/ecdsa_signer.h"
 
 #include <openssl/bn.h>
-#include <openssl/core_names.h>
 #include <openssl/ec.h>
 #include <openssl/evp.h>
 
@@ -13,13 +12,13 @@ namespace AVE {
 
 CEasyECDSA::CEasyECDSA() {
     m_key.reset(EVP_EC_gen("secp128r1"), EVP_PKEY_free);
-    uint8_t* encoded = nullptr;
-    size_t size = 0;
-    if (m_key && EVP_PKEY_set_utf8_string_param(
-                     m_key.get(), OSSL_PKEY_PARAM_EC_POINT_CONVERSION_FORMAT, "compressed"))
-        size = EVP_PKEY_get1_encoded_public_key(m_key.get(), &encoded);
-    m_publicKey.assign(encoded, encoded + size);
-    OPENSSL_free(encoded);
+    // A byte 4 and both coordinates; one of them and the other's parity say as much.
+    uint8_t* point = nullptr;
+    if (m_key && EVP_PKEY_get1_encoded_public_key(m_key.get(), &point) == 1 + 2 * kNumber) {
+        m_publicKey.assign(point, point + 1 + kNumber);
+        m_publicKey[0] = 2 | (point[2 * kNumber] & 1);
+    }
+    OPENSSL_free(point);
     if (m_publicKey.empty()) LogError("[ERROR] auth -- %p ecdsa generate key fail\n", this);
 }
 
