@@ -68,7 +68,7 @@ public:
         packet.U8(static_cast<uint8_t>(type)).U24(command).U32(++m_number).U16(10000).U16(8);
         return packet;
     }
-    void Send(CPacketWriter& packet) {
+    void Send(CPacketWriter packet) {
         PacketBytes bytes = packet.Take();
         bytes[5] = kSession >> 16;
         bytes[6] = kSession >> 8 & 0xFF;

@@ -1,0 +1,235 @@
+#include "engine/modules/net-src/avertp-src/avertp_src.h"
+
+#include <gmock/gmock.h>
+
+#include "fake_connection.h"
+
+namespace AVE {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::StartsWith;
+
+constexpr char kUrl[] = "avertp://host/app/stream?token=1";
+
+class TransportSource : public testing::Test {
+protected:
+    TransportSource() {
+        m_source = std::make_unique<CAveRtpSrc>(m_status, nullptr, std::move(m_made), true);
+        NetSourceCallbacks callbacks;
+        callbacks.playStarted = [this](const char*, uint64_t user, const char* address,
+                                       SourceType) {
+            Note("started " + std::to_string(user) + " " + address);
+        };
+        callbacks.playEnded = [this](const char*, int reason, uint64_t,
+                                     std::span<const uint8_t> text) {
+            Note("ended " + std::to_string(reason) + std::string(text.begin(), text.end()));
+        };
+        callbacks.remoteMicOperation = [this](int off, int detail) {
+            Note("mic off " + std::to_string(off) + " " + std::to_string(detail));
+        };
+        m_source->SetCallbacks(callbacks);
+        m_source->SetOutputPin(0, Pin("video"));
+        m_source->SetOutputPin(1, Pin("audio"));
+    }
+
+    ModulePin Pin(const std::string& name) {
+        return {.data =
+                    [this, name](MediaFrame& frame) {
+                        Note(name + " " + std::to_string(frame.sequence) + " at " +
+                             std::to_string(frame.dts));
+                        m_frames.emplace_back(frame.Payload().begin(), frame.Payload().end());
+                        return 0;
+                    },
+                .format =
+                    [this, name](const MediaFormat& format) {
+                        char text[64];
+                        snprintf(text, sizeof text, "%s format %x", name.c_str(), format.codec);
+                        Note(text);
+                        m_format = format;
+                        return 0;
+                    },
+                .command =
+                    [this, name](const ModuleCommand& command) {
+                        Note(name + " command " + std::to_string(command.code));
+                        return 0;
+                    }};
+    }
+    void Note(const std::string& text) { m_events.push_back(text); }
+    std::vector<std::string> Events() { return std::exchange(m_events, {}); }
+
+    void Play() {
+        ASSERT_EQ(m_source->Start(kUrl, nullptr, 5), 0);
+        m_server.Establish();
+        m_commands = m_connection->TakeCommands();
+    }
+    // Protocol 2.1, so that the session's information needs no checksum.
+    void Deliver(PacketClass cls, std::vector<uint8_t> payload, uint32_t session) {
+        PacketBytes packet = CPacketWriter(cls).Raw(payload).Take();
+        packet[5] = session >> 16, packet[6] = session >> 8 & 0xFF, packet[7] = session & 0xFF;
+        m_connection->Deliver(packet);
+    }
+    void DeliverVideo(uint8_t number, uint8_t codec = 0, uint32_t session = CFakeServer::kSession) {
+        Deliver(PacketClass::kVideo,
+                {uint8_t(codec << 2), 0x30, 0, number, 0, 0, 1, 0, 0, number, 0xAA, 0xBB}, session);
+    }
+    void DeliverAudio(std::vector<uint8_t> entries, uint8_t layout = 0x73) {
+        std::vector<uint8_t> payload = {0xC0, 0, 0, 0, 100, 0, 1, 0, 7, layout};
+        payload.insert(payload.end(), entries.begin(), entries.end());
+        Deliver(PacketClass::kAudio, payload, CFakeServer::kSession);
+    }
+
+    NetSourceStatus m_status;
+    std::unique_ptr<CFakeConnection> m_made = std::make_unique<CFakeConnection>();
+    CFakeConnection* m_connection = m_made.get();
+    CFakeServer m_server{*m_connection};
+    std::vector<uint32_t> m_commands;
+    std::vector<std::string> m_events;
+    std::vector<std::vector<uint8_t>> m_frames;
+    MediaFormat m_format;
+    std::unique_ptr<CAveRtpSrc> m_source;  // last: its events use the rest
+};
+
+TEST_F(TransportSource, ConnectsToTheAddressAtHandOrThatOfTheUrl) {
+    struct {
+        const char *url, *address, *host;
+        uint16_t port;
+    } cases[] = {{"avertp://host/app/stream", nullptr, "host", 8123},
+                 {"avertp://host/app/stream", "10.0.0.1", "10.0.0.1", 8123},
+                 {"avertp://host:99/app/stream", "10.0.0.1", "10.0.0.1", 99}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(m_source->Start(c.url, c.address, 0), 0);
+        EXPECT_EQ(m_connection->Host(), c.host);
+        EXPECT_EQ(m_connection->Port(), c.port);
+    }
+    m_source->Stop();
+    EXPECT_LT(m_source->Start("avertp://host/app", nullptr, 0), 0);
+    EXPECT_FALSE(m_connection->open);
+}
+
+TEST_F(TransportSource, PlaysAndTellsWhatTheStreamDoes) {
+    m_source->ActivateStream(CNetSource::kVideo, true, 0);
+    Play();
+    EXPECT_THAT(m_commands, ElementsAre(kCommandHello, kCommandCreateSession, kCommandHeartbeat,
+                                        kCommandActiveVideo, kCommandRequestPoster, kCommandPlay));
+    EXPECT_THAT(Events(), ElementsAre("video format 3001", "video command 1", "audio command 1"));
+
+    // Camera on, microphone off for reason 9. A first status tells of both devices.
+    m_server.Send(m_server.Command(kCommandPlayBegin, 3).U32(0x00000101).U8(9));
+    EXPECT_THAT(Events(), ElementsAre("started 5 127.0.0.1", "mic off 1 9", "audio command 10"));
+    m_server.Send(m_server.Command(kCommandStreamStatus, 3).U32(0x00010100).U8(3));
+    EXPECT_THAT(Events(), ElementsAre("video command 8", "mic off 0 0", "audio command 9"));
+    m_server.Send(m_server.Command(kCommandStreamStatus, 3).U32(0x00010101));
+    EXPECT_THAT(Events(), ElementsAre("video command 7"));
+
+    // The beginning of a stream that was not interrupted changes nothing.
+    m_server.Send(m_server.Command(kCommandStreamBegin, 3));
+    EXPECT_THAT(Events(), IsEmpty());
+    m_server.Send(m_server.Command(kCommandStreamEnd, 3));
+    m_server.Send(m_server.Command(kCommandStreamBegin, 3));
+    EXPECT_THAT(Events(), ElementsAre("audio command 6", "video command 6", "audio command 5",
+                                      "video command 5"));
+    m_source->Stop();
+    EXPECT_THAT(Events(), ElementsAre("video command 2", "audio command 2", "ended 0"));
+}
+
+TEST_F(TransportSource, EveryEndHasItsReason) {
+    const auto text = std::vector<uint8_t>{'n', 'o'};
+    struct {
+        const char* end;
+        std::function<void()> cause;
+    } cases[] = {
+        {"ended 100", [&] { m_server.Send(m_server.Command(kCommandSessionFailed).U32(1)); }},
+        {"ended 104",
+         [&] {
+             m_server.Establish();
+             m_server.Acknowledge(ReadCommandHeader(m_connection->sent.back()).number, 7);
+         }},
+        {"ended 105no",
+         [&] {
+             m_server.Establish();
+             m_server.Send(m_server.Command(kCommandPlayDenied, 3).U32(1).Blob(text));
+         }},
+        {"ended 105",
+         [&] {
+             m_server.Establish();
+             m_server.Send(m_server.Command(kCommandPlayDenied, 3)
+                               .U32(1)
+                               .Blob(std::vector<uint8_t>(513, 'x')));
+         }},
+        {"ended 109",
+         [&] {
+             m_server.Establish();
+             m_connection->closing = true;
+         }},
+    };
+    for (const auto& c : cases) {
+        m_connection->TakeCommands();
+        m_source->Start(kUrl, nullptr, 0);
+        c.cause();
+        m_connection->RunTimers();
+        EXPECT_EQ(Events().back(), c.end);
+    }
+}
+
+TEST_F(TransportSource, VideoLeavesPacketByPacket) {
+    Play();
+    Events();
+    DeliverVideo(1);
+    EXPECT_THAT(Events(), ElementsAre("video format 200d", "video 1 at 256"));
+    ASSERT_EQ(m_frames.size(), 1u);
+    EXPECT_EQ(m_frames[0].size(), 24u);
+    EXPECT_EQ(m_source->GetVideoCodec(), kCodecH264);
+    DeliverVideo(2, 0, 0x777777);  // of another session
+    DeliverVideo(2, 5);            // of no known codec
+    EXPECT_THAT(Events(), IsEmpty());
+
+    m_connection->TakeCommands();
+    DeliverVideo(4);
+    const PacketBytes request = m_connection->sent.at(0);
+    EXPECT_THAT(PacketBytes(request.begin() + 12, request.end()),
+                ElementsAre(0x80, 0, 0, 0, 200, 0, 2, 1, 0, 0));
+
+    m_source->ActivateStream(CNetSource::kVideo, false, -1);
+    m_connection->RunTimers();
+    EXPECT_THAT(m_connection->TakeCommands(), ElementsAre(kCommandActiveVideo));
+    EXPECT_THAT(PacketBytes(m_connection->last.begin() + 24, m_connection->last.end()),
+                ElementsAre(0, 255));
+    Events();
+    DeliverVideo(5);
+    EXPECT_THAT(Events(), IsEmpty());
+
+    NetSourceReport report;
+    m_source->GetPlayStatus(report, {});
+    EXPECT_EQ(report.bytes[NetSourceReport::kVideoBytes].bytes, 4 * 24u);
+    EXPECT_EQ(report.heartbeatsSent, 1u);
+}
+
+TEST_F(TransportSource, AudioLeavesInFramesBehindItsFormat) {
+    Play();
+    Events();
+    // The configuration was lost with the first packet; AAC can't be decoded without one.
+    DeliverAudio({0, 2, 1, 2});
+    EXPECT_THAT(Events(), ElementsAre("audio format 1003", "audio 7 at 1000000"));
+    EXPECT_THAT(m_format.Config(), ElementsAre(0x12, 0x10));
+    EXPECT_EQ(m_format.sampleRate, 44100);
+    EXPECT_EQ(m_format.channels, 2);
+    // The same configuration is no news, another one is, whatever else stays.
+    DeliverAudio({0x40, 2, 0x12, 0x10, 0, 1, 1, 0, 1, 2});
+    EXPECT_THAT(Events(), ElementsAre("audio 7 at 1000000", "audio 8 at 1230000"));
+    DeliverAudio({0x40, 2, 0x13, 0x90, 0, 1, 1});
+    EXPECT_THAT(Events(), ElementsAre("audio format 1003", StartsWith("audio 7")));
+
+    DeliverAudio({0, 1, 1, 0, 9, 1});  // the second frame runs past the end
+    EXPECT_THAT(Events(), ElementsAre(StartsWith("audio 7")));
+    DeliverAudio({0x40, 9, 1});
+    DeliverAudio({0, 1, 1}, 0xB3);  // no such sample rate
+    EXPECT_THAT(Events(), IsEmpty());
+    // HE-AAC: twice the samples, half the rate inside.
+    DeliverAudio({0, 1, 1}, 0x72);
+    EXPECT_THAT(m_format.Config(), ElementsAre(0x2B, 0x92, 0x08, 0x00));
+}
+
+}  // namespace
+}  // namespace AVE
