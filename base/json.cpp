@@ -86,6 +86,10 @@ CVumoJson CVumoJson::operator[](unsigned int index) const {
     return index < GetArraySize() ? CVumoJson(m_document, &(*m_value)[index]) : CVumoJson();
 }
 
+bool CVumoJson::IsNull() const {
+    return m_value && m_value->IsNull();
+}
+
 bool CVumoJson::IsArray() const {
     return m_value && m_value->IsArray();
 }

@@ -29,6 +29,7 @@ public:
     CVumoJson operator[](unsigned int index) const;
     // So that a literal 0 is no null name.
     CVumoJson operator[](int index) const { return (*this)[static_cast<unsigned int>(index)]; }
+    bool IsNull() const;  // the value null, which is not the same as a missing one
     bool IsArray() const;
     unsigned int GetArraySize() const;
 

@@ -1,16 +1,35 @@
-// Fills the records that the application's callbacks get. Elements whose user ID doesn't fit are
-// passed over, and as many empty records stand at the end: the count stays the list's.
+// Fills the records that the application's callbacks get.
 #pragma once
 
+#include <cstring>
+#include <string>
 #include <vector>
-
-#include "kernel/module/push/room_records.h"
-#include "tivora/room_types.h"
 
 namespace VUMO::ROOM {
 
-std::vector<VumoStreamInfo> MakeStreamInfoArray(const std::vector<StreamInfo>& streams);
-std::vector<VumoUserInfo> MakeUserInfoArray(const std::vector<RoomUser>& users);
-std::vector<VumoRoomMessage> MakeRoomMessageArray(const std::vector<RoomMessage>& messages);
+// The user IDs that the application's records can hold.
+constexpr size_t kMaxUserID = 63;
+
+// False, and the field stays empty: the text is empty, or too long for it.
+template <size_t size>
+bool CopyText(char (&to)[size], const std::string& text) {
+    if (text.empty() || text.size() >= size) return false;
+    std::memcpy(to, text.data(), text.size());
+    return true;
+}
+
+// Elements whose user ID doesn't fit are passed over, and as many empty records stand at the end:
+// the count stays the list's. fill(to, from) copies what is beyond the user.
+template <typename Public, typename Record, typename Fill>
+std::vector<Public> MakeArray(const std::vector<Record>& records, Fill fill) {
+    std::vector<Public> array(records.size());
+    auto to = array.begin();
+    for (const Record& record : records) {
+        if (!CopyText(to->userID, record.userID)) continue;
+        CopyText(to->userName, record.userName);
+        fill(*to++, record);
+    }
+    return array;
+}
 
 }  // namespace VUMO::ROOM

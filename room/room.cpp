@@ -1,18 +1,55 @@
 #include "room/room.h"
 
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
 #include "base/log.h"
+#include "room/pending_logouts.h"
+#include "room/room_client.h"
 #include "room/room_impl.h"
 
 namespace VUMO::ROOM {
 
 static constexpr char kTag[] = "RoomImpl";
 
-static std::string OrEmpty(const char* text) {
+namespace {
+
+std::string OrEmpty(const char* text) {
     return text ? text : "";
 }
 
+std::vector<std::string> CopyList(const char** texts, unsigned count) {
+    std::vector<std::string> list;
+    for (unsigned i = 0; i < count; ++i)
+        if (texts[i]) list.emplace_back(texts[i]);
+    return list;
+}
+
+// Public records come from outside: their texts may lack the end.
+template <size_t size>
+std::string CopyField(const char (&text)[size]) {
+    return {text, strnlen(text, size)};
+}
+
+// Operations without a sequence number have no other way to refuse.
+bool AreGiven(const char* operation, std::initializer_list<const void*> arguments) {
+    for (const void* argument : arguments) {
+        if (argument) continue;
+        TV_LOG(ESYSLOG_ERROR, "[API::%s] an argument is NULL", operation);
+        return false;
+    }
+    return true;
+}
+
+}  // namespace
+
 CVumoRoom::CVumoRoom(VumoRoomImpl& module)
-    : m_module(module), m_show(module.GetSetting(), module.GetTask()) {
+    : m_module(module),
+      m_show(module.GetSetting(),
+             std::make_shared<VumoRoomClient>(module.GetSetting(), module.GetTask(),
+                                              [&module] { return module.GetHttpCenter(); }),
+             [&module] { return module.NextSeq(); }) {
     m_show.SetCallback(this);
     Post([this] { m_show.Init(); });
 }
@@ -20,7 +57,7 @@ CVumoRoom::CVumoRoom(VumoRoomImpl& module)
 CVumoRoom::~CVumoRoom() {
     m_show.Uninit();
     m_show.SetCallback(nullptr);
-    m_module.RemoveSession(&m_show);
+    m_module.GetSessions().RemoveSession(&m_show);
 }
 
 bool CVumoRoom::Post(std::function<void()> job) {
@@ -80,49 +117,180 @@ bool CVumoRoom::LoginRoom(const char* userID, const char* userName, VumoRoomRole
 
 bool CVumoRoom::LogoutRoom() {
     TV_LOG(ESYSLOG_NOTICE, "[API::LogoutRoom]");
-    return Post([this] {
+    return Post([this, token = GetPendingLogouts().Begin()] {
         TV_LOG(ESYSLOG_NOTICE, "[LogoutRoom]");
-        m_show.LogoutRoom();
-        m_module.RemoveRoom(m_roomID, &m_show, true);
+        m_show.LogoutRoom(token);
+        m_module.GetSessions().RemoveRoom(m_roomID, &m_show, true);
         m_roomID.clear();
     });
 }
 
+// --- Streams and users ---
+
 bool CVumoRoom::GetCurrentStreamList() {
-    return Post([this] {
-        TV_LOG(ESYSLOG_NOTICE, "[GetCurrentStreamList]");
-        m_show.GetCurrentStreamList();
-    });
+    return Do(&VumoRoomShow::streams, &RoomStreams::GetCurrentStreamList);
+}
+
+int CVumoRoom::UpdateStreamInfo(VumoStreamUpdateType type, const char* streamID,
+                                const char* extraInfo, const char* title) {
+    if (OrEmpty(streamID).empty() || (type != kStreamAdded && type != kStreamDeleted)) {
+        TV_LOG(ESYSLOG_ERROR, "[API::UpdateStreamInfo] streamId is NULL or type is not matched");
+        return -1;
+    }
+    const int seq = static_cast<int>(m_module.NextSeq());
+    return Do(&VumoRoomShow::ownStreams, &OwnStreams::UpdateStreamInfo, type, OrEmpty(streamID),
+              OrEmpty(extraInfo), OrEmpty(title), seq)
+               ? seq
+               : -1;
+}
+
+int CVumoRoom::UpdateStreamExtraInfo(const char* streamID, const char* extraInfo) {
+    if (!AreGiven("UpdateStreamExtraInfo", {streamID})) return -1;
+    const int seq = static_cast<int>(m_module.NextSeq());
+    return Do(&VumoRoomShow::ownStreams, &OwnStreams::UpdateStreamExtraInfo, OrEmpty(streamID),
+              OrEmpty(extraInfo), seq)
+               ? seq
+               : -1;
 }
 
 bool CVumoRoom::GetUserList() {
-    TV_LOG(ESYSLOG_NOTICE, "[API::GetUserList]");
-    return Post([this] {
-        TV_LOG(ESYSLOG_NOTICE, "[GetUserList]");
-        m_show.GetServerUserList();
-    });
+    return Do(&VumoRoomShow::users, &RoomUsers::GetServerUserList);
 }
 
 bool CVumoRoom::GetLatestUserList() {
-    TV_LOG(ESYSLOG_NOTICE, "[API::GetLatestUserList]");
-    return Post([this] {
-        TV_LOG(ESYSLOG_NOTICE, "[GetLatestUserList");
-        m_show.GetServerLatestUserList();
-    });
+    return Do(&VumoRoomShow::users, &RoomUsers::GetServerLatestUserList);
 }
+
+// --- Signals ---
+
+std::string CVumoRoom::NewRequestID(char* buffer, unsigned size) {
+    const std::string id = m_module.MakeRequestID();
+    if (buffer && size > id.size()) std::copy_n(id.c_str(), id.size() + 1, buffer);
+    return id;
+}
+
+bool CVumoRoom::RequestJoinLive(char* requestID, unsigned size) {
+    return Do(&VumoRoomShow::signals, &RoomSignals::RequestJoinLive, NewRequestID(requestID, size));
+}
+
+bool CVumoRoom::JoinLiveResult(const char* requestID, const char* toUserID, bool accept) {
+    return AreGiven("JoinLiveResult", {requestID, toUserID}) &&
+           Do(&VumoRoomShow::signals, &RoomSignals::JoinLiveResult, OrEmpty(requestID),
+              OrEmpty(toUserID), accept);
+}
+
+bool CVumoRoom::InviteJoinLive(const char* toUserID, char* requestID, unsigned size) {
+    return AreGiven("InviteJoinLive", {toUserID}) &&
+           Do(&VumoRoomShow::signals, &RoomSignals::InviteJoinLive, OrEmpty(toUserID),
+              NewRequestID(requestID, size));
+}
+
+bool CVumoRoom::EndJoinLive(const char* toUserID, char* requestID, unsigned size) {
+    return AreGiven("EndJoinLive", {toUserID}) &&
+           Do(&VumoRoomShow::signals, &RoomSignals::EndJoinLive, OrEmpty(toUserID),
+              NewRequestID(requestID, size));
+}
+
+bool CVumoRoom::RequestVideoTalk(const char** userIDs, unsigned count, const char* content,
+                                 char* requestID, unsigned size) {
+    return AreGiven("RequestVideoTalk", {userIDs, content}) &&
+           Do(&VumoRoomShow::signals, &RoomSignals::RequestVideoTalk, CopyList(userIDs, count),
+              OrEmpty(content), NewRequestID(requestID, size));
+}
+
+bool CVumoRoom::CancelVideoTalk(const char* requestID, const char** userIDs, unsigned count) {
+    return AreGiven("CancelVideoTalk", {requestID, userIDs}) &&
+           Do(&VumoRoomShow::signals, &RoomSignals::CancelVideoTalk, CopyList(userIDs, count),
+              OrEmpty(requestID));
+}
+
+bool CVumoRoom::RespondVideoTalk(const char* requestID, const char* userID, bool accept) {
+    return AreGiven("RespondVideoTalk", {requestID, userID}) &&
+           Do(&VumoRoomShow::signals, &RoomSignals::RespondRequestVideoTalk, OrEmpty(requestID),
+              OrEmpty(userID), accept);
+}
+
+bool CVumoRoom::SendCustomCommand(const char** userIDs, unsigned count, const char* content,
+                                  char* requestID, unsigned size) {
+    return AreGiven("SendCustomCommand", {userIDs, content}) &&
+           Do(&VumoRoomShow::signals, &RoomSignals::SendCustomCommand, CopyList(userIDs, count),
+              OrEmpty(content), NewRequestID(requestID, size));
+}
+
+// --- Messages. What can't be sent is answered by the callback, a missing text as an empty one. ---
+
+bool CVumoRoom::SendRoomMessage(int seq, VumoMessageType type, VumoMessageCategory category,
+                                VumoMessagePriority priority, const char* content) {
+    return Do(&VumoRoomShow::messages, &RoomMessages::SendRoomMessage, type, category, priority,
+              OrEmpty(content), seq);
+}
+
+bool CVumoRoom::GetRoomMessage(VumoMessagePriority priority, bool ascending, int messageID,
+                               int count) {
+    return Do(&VumoRoomShow::messages, &RoomMessages::GetRoomMessage, priority, ascending,
+              messageID, count);
+}
+
+bool CVumoRoom::CreateConversation(int seq, const char* name, const VumoUser* members,
+                                   unsigned count) {
+    Conversations::Members users;
+    for (unsigned i = 0; members && i < count; ++i)
+        users.emplace_back(CopyField(members[i].userID), CopyField(members[i].userName));
+    const std::string self = m_module.GetSetting().GetUserID();
+    const bool hasSelf =
+        std::any_of(users.begin(), users.end(), [&](const auto& u) { return u.first == self; });
+    // Nobody talks to himself: without others it stays empty, and is refused.
+    if (!users.empty() && !hasSelf) users.emplace_back(self, m_module.GetSetting().GetUserName());
+    return Do(&VumoRoomShow::conversations, &Conversations::SendCreateConversation, OrEmpty(name),
+              users, seq);
+}
+
+bool CVumoRoom::GetConversationInfo(const char* conversationID) {
+    return AreGiven("GetConversationInfo", {conversationID}) &&
+           Do(&VumoRoomShow::conversations, &Conversations::GetConversationInfo,
+              OrEmpty(conversationID));
+}
+
+bool CVumoRoom::SendConversationMessage(int seq, const char* conversationID, VumoMessageType type,
+                                        const char* content) {
+    return Do(&VumoRoomShow::conversations, &Conversations::SendConversationMessage,
+              OrEmpty(conversationID), type, OrEmpty(content), seq);
+}
+
+bool CVumoRoom::SendBigRoomMessage(int seq, VumoMessageType type, VumoMessageCategory category,
+                                   const char* content) {
+    return Do(&VumoRoomShow::bigRoom, &BigRoom::SendBigRoomMessage, type, category,
+              OrEmpty(content), seq);
+}
+
+bool CVumoRoom::Relay(int seq, VumoRelayType type, const char* data) {
+    return Do(&VumoRoomShow::relay, &ROOM::Relay::Send, type, OrEmpty(data), seq);
+}
+
+bool CVumoRoom::SendReliableMessage(int seq, const char* type, const char* content) {
+    return Do(&VumoRoomShow::reliableMessages, &ReliableMessages::SendReliableMessage,
+              OrEmpty(type), OrEmpty(content), seq);
+}
+
+bool CVumoRoom::GetReliableMessage(int seq, const char* type, unsigned latestSeq) {
+    return Do(&VumoRoomShow::reliableMessages, &ReliableMessages::GetReliableMessage, OrEmpty(type),
+              latestSeq, seq);
+}
+
+// --- What the session tells ---
 
 bool CVumoRoom::OnLoginRoomShowResult(uint64_t uid, const std::vector<PushServer>& servers,
                                       const std::string& key, const std::string& roomID,
                                       const std::string& token) {
     m_roomID = roomID;
-    m_module.UpdateRoomInfo(roomID, &m_show);
-    return m_module.PushClientLogin(uid, servers, key, roomID, token);
+    m_module.GetSessions().UpdateRoomInfo(roomID, &m_show);
+    return m_module.GetSessions().PushClientLogin(uid, servers, key, roomID, token);
 }
 
 bool CVumoRoom::OnHeartBeatError(int error, const std::string& roomID) {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoRoom::OnHeartBeatError] errorCode %d, roomID %s", error,
            roomID.c_str());
-    if (!roomID.empty()) m_module.RemoveRoom(roomID, &m_show, true);
+    if (!roomID.empty()) m_module.GetSessions().RemoveRoom(roomID, &m_show, true);
     return true;
 }
 
@@ -130,13 +298,13 @@ bool CVumoRoom::OnSessionError(const std::string& roomID, uint64_t sessionID,
                                const std::string& userID) {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoRoom::OnSessionError] roomID %s", roomID.c_str());
     if (!roomID.empty())
-        m_module.KickOut(m_show, userID, sessionID, roomID, kKickoutSessionRejected);
+        m_module.GetSessions().KickOut(m_show, userID, sessionID, roomID, kKickoutSessionRejected);
     return true;
 }
 
 bool CVumoRoom::OnLogoutRoom(const std::string& roomID) {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoRoom::OnLogoutRoom] roomID %s", roomID.c_str());
-    if (!roomID.empty()) m_module.RemoveRoom(roomID, &m_show, true);
+    if (!roomID.empty()) m_module.GetSessions().RemoveRoom(roomID, &m_show, true);
     return true;
 }
 

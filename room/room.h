@@ -73,6 +73,11 @@ public:
 
 private:
     bool Post(std::function<void()> job);
+    // Queues an operation of one of the session's features, with copies of the arguments.
+    template <typename Feature, typename... Params, typename... Args>
+    bool Do(Feature VumoRoomShow::*feature, void (Feature::*operation)(Params...), Args... args) {
+        return Post([=, this] { ((m_show.*feature).*operation)(args...); });
+    }
     // A new request ID, also written into the caller's buffer if it fits there.
     std::string NewRequestID(char* buffer, unsigned size);
 

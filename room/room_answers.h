@@ -1,15 +1,14 @@
 // Reads the answers of the room service. Plain functions from text to values: damaged, missing and
-// wrongly typed members are left at their defaults, unusable list elements are skipped.
+// wrongly typed members are left at their defaults, unusable list elements are skipped. The answers
+// that only one feature gets are read there.
 #pragma once
 
 #include <cstdint>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "base/json.h"
-#include "kernel/module/push/push_client.h"
-#include "kernel/module/push/room_records.h"
+#include "kernel/module/push/push_connector.h"
 
 namespace VUMO::ROOM {
 
@@ -26,14 +25,13 @@ struct RoomAnswer {
 // error as the HTTP centre gives it. An empty body with HTTP 200 is a success without data.
 RoomAnswer ReadAnswer(int error, const std::string* body);
 
+// What a login tells about the session.
 struct RoomLoginRsp {
     uint64_t uid = 0;
     std::vector<PushServer> pushServers;
     std::string tokenKey;
     int32_t heartBeatMs = 0;
     int32_t heartBeatTimeoutMs = 0;
-    std::vector<StreamInfo> streams;
-    int32_t streamSeq = 0;
     std::string anchorUserID;
     std::string anchorUserName;
     uint64_t anchorNumber = 0;
@@ -43,38 +41,11 @@ struct RoomLoginRsp {
     std::string vpKey;
     int32_t onlineCount = 0;
     int64_t serverClockOffsetMs = 0;
-    uint32_t bigimWindowMs = 0;
-    uint32_t relayWindowMs = 0;
 };
 RoomLoginRsp ReadLogin(const AV::CVumoJson& data, uint64_t nowMs);
 
-struct RoomHeartBeatRsp {
-    uint32_t streamSeq = 0;
-    uint32_t userSeq = 0;
-    uint32_t onlineCount = 0;
-    int32_t heartBeatMs = 0;
-    int32_t heartBeatTimeoutMs = 0;
-    uint32_t bigimWindowMs = 0;
-    uint32_t relayWindowMs = 0;
-    std::vector<std::pair<std::string, uint32_t>> reliableSeqs;  // by message type
-};
-RoomHeartBeatRsp ReadHeartBeat(const AV::CVumoJson& data);
-
-struct StreamListRsp {
-    std::string roomID;
-    std::vector<StreamInfo> streams;
-    int32_t streamSeq = 0;
-};
-// False: there is no list in it, which is not the same as an empty one.
-bool ReadStreamList(const AV::CVumoJson& data, StreamListRsp& out);
-
-struct UserListRsp {
-    std::string roomID;
-    std::vector<RoomUser> users;
-    uint32_t lastIndex = 0;    // of the last user in this page
-    uint32_t serverIndex = 0;  // of the last user that the service holds
-    uint32_t userSeq = 0;
-};
-bool ReadUserList(const AV::CVumoJson& data, const std::string& anchorUserID, UserListRsp& out);
+// The list under the key. One that is null or left out, while the service gives the number of its
+// changes, is empty. False: there is no list, which says nothing about what was known.
+bool ReadList(const AV::CVumoJson& json, const char* key, const char* seqKey, AV::CVumoJson& list);
 
 }  // namespace VUMO::ROOM

@@ -2,105 +2,89 @@
 
 #include <utility>
 
-#include "av/net/http_center.h"
 #include "av/net/service_request.h"
 #include "base/log.h"
 #include "base/queue_runner.h"
 #include "base/redact.h"
 #include "base/time_util.h"
 #include "kernel/module/datacollector/data_collector.h"
-#include "room/room_json.h"
-#include "room/room_request.h"
 
 namespace VUMO::ROOM {
 
 static constexpr char kTag[] = "RoomClient";
 
-VumoRoomClient::VumoRoomClient(Setting& setting, CVUMOTaskBase* roomTask)
-    : m_setting(setting), m_task(roomTask) {}
+VumoRoomClient::VumoRoomClient(const Setting& setting, CVUMOTaskBase* roomTask,
+                               HttpCenterGetter getHttpCenter)
+    : m_setting(setting), m_task(roomTask), m_getHttpCenter(std::move(getHttpCenter)) {}
 
-void VumoRoomClient::Init() {
-    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomClient::Init]");
-    m_roomInfo = nullptr;
-}
-
-void VumoRoomClient::Uninit() {
-    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomClient::Uninit]");
-    m_roomInfo = nullptr;
-}
-
-const std::string& VumoRoomClient::GetSessionSecret() {
+std::string VumoRoomClient::MakeBody(const RoomRequest& request) {
     if (m_sessionSecret.empty()) m_sessionSecret = std::to_string(GetCurrentTimeSec());
-    return m_sessionSecret;
-}
-
-rapidjson::Document VumoRoomClient::NewDocument() {
+    JsonObject body;
+    AddRoomCommonHeader(body, m_setting, m_sessionSecret, m_roomInfo->customToken,
+                        request.seq ? *request.seq : NextRequestSeq());
+    AddSessionHeader(body, m_setting, *m_roomInfo);
+    body.insert(body.end(), request.members.begin(), request.members.end());
     rapidjson::Document document(rapidjson::kObjectType);
-    if (!m_roomInfo) return document;
-    AddRoomCommonHeader(document, m_setting, GetSessionSecret(), m_roomInfo->customToken,
-                        NextRequestSeq());
-    AddSessionHeader(document, m_setting, *m_roomInfo);
-    return document;
+    JsonAddMembers(document, body, document.GetAllocator());
+    return BuildReqFromJson(document, true, request.path);
 }
 
-bool VumoRoomClient::CheckSessionId(uint64_t sessionID) const {
-    if (m_roomInfo && m_roomInfo->session.sessionID == sessionID) return true;
-    TV_LOG(ESYSLOG_ERROR, "[CheckSessionId] sessionId is not same");
-    return false;
-}
-
-void VumoRoomClient::UploadStatistics() const {
-    AV::GetDataCollector().Upload(m_setting.GetUserID(), "");
-}
-
-bool VumoRoomClient::Send(const Request& request, const rapidjson::Document& document,
-                          AnswerHandler handler) {
-    BASE::CVumoHttpCenter* center = BASE::GetHttpCenter();
-    if (!m_roomInfo || !center) return false;
-
-    // Runs on "hc", once for every try: each sends the same bytes to the same addresses.
-    const auto builder = [urls = m_setting.GetBaseUrls(), path = std::string(request.path),
-                          body = BuildReqFromJson(document, true, request.path),
-                          userAgent = BuildRoomUserAgent(m_setting)](
-                             int, const BASE::HttpClientPtr& client) {
-        return HttpUploadMultiUrl(client, urls, path, body, true, userAgent);
+void VumoRoomClient::Send(RoomRequest request, AnswerHandler handler) {
+    BASE::CVumoHttpCenter* const center = m_roomInfo ? m_getHttpCenter() : nullptr;
+    const std::string body = center ? MakeBody(request) : "";
+    request.members.clear();
+    const auto answer = [weak = weak_from_this(), request, handler = std::move(handler)](
+                            int number, const std::shared_ptr<std::string>& text, int error) {
+        if (const auto self = weak.lock())
+            self->OnAnswer(request, uint32_t(number), error, text.get(), handler);
     };
-    // Runs on "mt", which need not be the room task.
-    const auto response = [weak = weak_from_this(), task = m_task, request,
-                           sessionID = m_roomInfo->session.sessionID, handler = std::move(handler)](
-                              int number, std::shared_ptr<std::string> body, int error, int) {
-        auto answer = [=] {
-            if (const auto self = weak.lock())
-                self->OnAnswer(request, sessionID, number, error, body.get(), handler);
+    const auto post = [task = m_task, answer](auto... args) {
+        BASE::CVumoQueueRunner::PostTask(
+            static_cast<CRefCount*>(nullptr), [=] { answer(args...); }, task.get());
+    };
+    int number = 0;
+    if (center) {
+        // Runs on "hc", once for every try: each sends the same bytes to the same addresses.
+        const auto builder = [urls = m_setting.GetBaseUrls(), path = std::string(request.path),
+                              body, userAgent = BuildRoomUserAgent(m_setting)](
+                                 int, const BASE::HttpClientPtr& client) {
+            return HttpUploadMultiUrl(client, urls, path, body, true, userAgent);
         };
-        if (task->IsCurrent()) return answer();
-        BASE::CVumoQueueRunner::PostTask(static_cast<CRefCount*>(nullptr), std::move(answer),
-                                         task.get());
-    };
-    const uint32_t number = center->StartRequest(builder, response);
-    if (request.latest) *request.latest = number;
-    AV::GetDataCollector().SetTaskStarted(number, request.statistics, request.msgs);
-    return number != 0;
+        // Runs on "mt", which need not be the room task.
+        number = center->StartRequest(
+            builder, [task = m_task, answer, post](int seq, std::shared_ptr<std::string> text,
+                                                   int error, int) {
+                task->IsCurrent() ? answer(seq, text, error) : post(seq, text, error);
+            });
+    }
+    if (request.staleText) m_latest[request.name] = uint32_t(number);
+    AV::GetDataCollector().SetTaskStarted(uint32_t(number), request.name, request.msgs);
+    if (number != 0) return;
+    TV_LOG(ESYSLOG_ERROR, "[%s] can't be sent", request.name);
+    post(0, std::shared_ptr<std::string>(), BASE::kHttpBuilderRefused);
 }
 
-void VumoRoomClient::OnAnswer(const Request& request, uint64_t sessionID, uint32_t number,
-                              int error, const std::string* body, const AnswerHandler& handler) {
-    if (request.checkSession && !CheckSessionId(sessionID)) return;
+void VumoRoomClient::OnAnswer(const RoomRequest& request, uint32_t number, int error,
+                              const std::string* body, const AnswerHandler& handler) {
     auto& statistics = AV::GetDataCollector();
-    if (request.latest) {
-        if (number != *request.latest) {
-            TV_LOG(ESYSLOG_ERROR, "[%s], rsp seq: %u, expecting: %u", request.name, number,
-                   *request.latest);
-            statistics.SetTaskFinished(number, error, request.staleText);
-            return UploadStatistics();
-        }
-        *request.latest = 0;
+    const auto upload = [&] { statistics.Upload(m_setting.GetUserID(), ""); };
+    if (request.staleText && number != m_latest[request.name]) {
+        TV_LOG(ESYSLOG_ERROR, "[%s], rsp seq: %u, expecting: %u", request.name, number,
+               m_latest[request.name]);
+        statistics.SetTaskFinished(number, error, request.staleText);
+        return upload();
     }
-    TV_LOG(ESYSLOG_DEBUG, "[%s] error: %u, rsp: %s", request.name, error,
-           body ? RedactSecrets(*body).c_str() : "NULL");
-    const int result = handler(number, ReadAnswer(error, body));
-    statistics.SetTaskFinished(number, result, "");
-    if (request.uploadStatistics) UploadStatistics();
+    if (!body || request.hidesAnswer) {
+        TV_LOG(ESYSLOG_DEBUG, "[%s] error: %u, rsp: %zu bytes", request.name, error,
+               body ? body->size() : 0);
+    } else {
+        TV_LOG(ESYSLOG_DEBUG, "[%s] error: %u, rsp: %s", request.name, error,
+               RedactSecrets(*body).c_str());
+    }
+    RoomAnswer answer = ReadAnswer(error, body);
+    handler(answer);
+    statistics.SetTaskFinished(number, answer.result, "");
+    if (request.uploadStatistics) upload();
 }
 
 }  // namespace VUMO::ROOM

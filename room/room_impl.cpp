@@ -6,24 +6,25 @@
 #include "av/dispatch/vumo_dns.h"
 #include "base/log.h"
 #include "base/url.h"
+#include "room/pending_logouts.h"
 #include "room/room.h"
-#include "room/room_show.h"
 
 namespace VUMO::ROOM {
 
 static constexpr char kTag[] = "RoomImpl";
+static constexpr std::chrono::milliseconds kLogoutWait{1000};
 
 VumoRoomImpl::VumoRoomImpl(CVUMOTaskIO* task)
     : m_ownsTask(!task),
       m_task(task ? CRefPtr<CVUMOTaskIO>(task) : MakeRef<CVUMOTaskIO>("rmt", 10, 1)),
-      m_pushClient(m_setting) {
+      m_sessions(m_setting) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::VumoRoomImpl] enter");
 }
 
 VumoRoomImpl::~VumoRoomImpl() {
     TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::~VumoRoomImpl] enter");
     m_rooms.clear();
-    m_pushClient.Uninit();
+    m_sessions.Clear();
 }
 
 void VumoRoomImpl::Destroy(std::unique_ptr<VumoRoomImpl> module) {
@@ -49,9 +50,7 @@ void VumoRoomImpl::Destroy(std::unique_ptr<VumoRoomImpl> module) {
 void VumoRoomImpl::Stop() {
     std::lock_guard lock(m_roomsMutex);
     for (const auto& room : m_rooms) room->GetShow().Uninit();
-    m_sessions.clear();
-    m_waiting.clear();
-    m_pushClient.Uninit();
+    m_sessions.Clear();
 }
 
 bool VumoRoomImpl::Post(std::function<void()> job) {
@@ -67,7 +66,7 @@ bool VumoRoomImpl::InitSDK(unsigned appID, vumo::stream sign) {
         }
         TV_LOG(ESYSLOG_NOTICE, "ROOM Version: %s", Setting::kVersionText);
         m_setting.Init(appID, sign);
-        m_pushClient.Init();
+        m_sessions.Init();
         m_setting.NetTypeDidChange.connect(this, &VumoRoomImpl::HandleNetTypeDidChange);
         m_inited = true;
         PreResolveBaseUrls();
@@ -75,13 +74,24 @@ bool VumoRoomImpl::InitSDK(unsigned appID, vumo::stream sign) {
 }
 
 bool VumoRoomImpl::UninitSDK() {
+    if (!m_task->IsCurrent() && !GetPendingLogouts().Wait(kLogoutWait))
+        TV_LOG(ESYSLOG_WARNING, "[VumoRoomImpl::UninitSDK] a logout was not answered");
     return Post([this] {
         m_setting.Uninit();
-        m_pushClient.Uninit();
+        m_sessions.Uninit();
         m_setting.NetTypeDidChange.disconnect(this);
         m_inited = false;
-        m_netState = NetState::Fresh;
     });
+}
+
+BASE::CVumoHttpCenter* VumoRoomImpl::GetHttpCenter() {
+    if (BASE::CVumoHttpCenter* const center = BASE::GetHttpCenter()) return center;
+    if (!m_http) {
+        TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::GetHttpCenter] there is no AV layer");
+        m_http = std::make_unique<BASE::CVumoHttpCenter>();
+        m_http->Init(nullptr, m_task.get());
+    }
+    return m_http.get();
 }
 
 IVumoRoom* VumoRoomImpl::CreateInstance() {

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <string>
 
 #include "tivora/room_types.h"
@@ -11,6 +10,7 @@ namespace VUMO::ROOM {
 
 constexpr uint32_t kFirstHeartBeatMs = 3000;
 constexpr uint32_t kHeartBeatMs = 30000;
+constexpr uint32_t kMinHeartBeatMs = 1000;  // whatever the service asks for
 constexpr uint32_t kHeartBeatTimeoutMs = 100000;
 
 struct RoomSession {
@@ -24,11 +24,8 @@ struct RoomSession {
     uint64_t anchorNumber = 0;
     int32_t onlineCount = 0;
     int64_t serverClockOffsetMs = 0;  // the service's clock minus ours
-    uint32_t bigimWindowMs = 0;
-    uint32_t relayWindowMs = 0;
     uint32_t heartBeatMs = kHeartBeatMs;
     uint32_t heartBeatTimeoutMs = kHeartBeatTimeoutMs;  // what a lost network is given
-    std::map<std::string, uint32_t> reliableSeqs;       // newest seen, by message type
 };
 
 struct RoomInfo {
@@ -45,15 +42,6 @@ struct RoomInfo {
     RoomSession session{.role = kRoleAudience};
 
     void Reset() { session = {}; }
-
-    // Notes a reliable message. False: it or a newer one of its type was seen before.
-    bool RaiseReliableSeq(const std::string& type, uint32_t seq) {
-        if (type.empty()) return false;
-        const auto [known, added] = session.reliableSeqs.try_emplace(type, seq);
-        if (!added && known->second >= seq) return false;
-        known->second = seq;
-        return true;
-    }
 };
 
 }  // namespace VUMO::ROOM

@@ -5,44 +5,43 @@
 #include "base/log.h"
 #include "base/time_util.h"
 #include "base/url.h"
-#include "room/room_json.h"
+#include "kernel/module/push/push_user.h"
 
 namespace VUMO::ROOM {
 
 static constexpr char kTag[] = "RoomClient";
 
-void AddRoomCommonHeader(rapidjson::Document& document, const Setting& setting,
-                         const std::string& sessionSecret, const std::string& customToken,
-                         uint32_t seq) {
+void AddRoomCommonHeader(JsonObject& body, const Setting& setting, const std::string& sessionSecret,
+                         const std::string& customToken, uint32_t seq) {
     const int64_t now = GetCurrentTimeSec();
     const uint32_t appID = setting.GetAppID();
     const vumo::stream sign = setting.GetAppSign();
     if (!sign.empty()) {
         const AV::AppSignature signature(sign.data(), sign.data() + sign.length());
-        JsonAddTextIfAny(document, "signature", AV::CalcRequestSignature(now, appID, signature));
-        JsonAddTextIfAny(document, "AppSecret", setting.GetAppSecret());
+        body.emplace_back("signature", AV::CalcRequestSignature(now, appID, signature));
+        body.emplace_back("AppSecret", setting.GetAppSecret());
     }
-    JsonAddTextIfAny(document, "third_token", customToken);
-    JsonAddIntMember(document, "timestamp", now);
-    JsonAddIntMember(document, "appid", appID);
-    JsonAddStringMember(document, "session_secret", sessionSecret);
-    JsonAddIntMember(document, "seq", seq);
-    JsonAddIntMember(document, "version", Setting::kProtocolVersion);
-    JsonAddIntMember(document, "biz_type", setting.GetRoomScene() == kSceneRtv ? 2 : 0);
+    body.emplace_back("third_token", customToken);
+    body.emplace_back("timestamp", now);
+    body.emplace_back("appid", appID);
+    body.emplace_back("session_secret", sessionSecret, JsonEmpty::kWritten);
+    body.emplace_back("seq", seq);
+    body.emplace_back("version", kProtocolVersion);
+    body.emplace_back("biz_type", setting.GetRoomScene() == kSceneRtv ? 2 : 0);
 }
 
-void AddSessionHeader(rapidjson::Document& document, const Setting& setting, const RoomInfo& room) {
+void AddSessionHeader(JsonObject& body, const Setting& setting, const RoomInfo& room) {
     if (!room.session.roomID.empty()) {
-        JsonAddStringMember(document, "room_id", room.session.roomID);
-        JsonAddIntMember(document, "role", room.session.role);
+        body.emplace_back("room_id", room.session.roomID);
+        body.emplace_back("role", room.session.role);
     }
     // The service reads its own numbers as signed ones.
-    JsonAddIntMember(document, "session_id", static_cast<int64_t>(room.session.sessionID));
-    JsonAddIntMember(document, "id", static_cast<int64_t>(setting.GetUID()));
-    JsonAddTextIfAny(document, "id_name", setting.GetUserID());
-    JsonAddTextIfAny(document, "nick_name", setting.GetUserName());
-    JsonAddIntMember(document, "net_type", setting.GetNetType());
-    JsonAddIntMember(document, "term_itype", static_cast<int>(Setting::kTerminalType));
+    body.emplace_back("session_id", static_cast<int64_t>(room.session.sessionID));
+    body.emplace_back("id", static_cast<int64_t>(setting.GetUID()));
+    body.emplace_back("id_name", setting.GetUserID());
+    body.emplace_back("nick_name", setting.GetUserName());
+    body.emplace_back("net_type", setting.GetNetType());
+    body.emplace_back("term_itype", kTerminalType);
 }
 
 std::string BuildRoomUserAgent(const Setting& setting) {

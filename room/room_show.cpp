@@ -1,97 +1,129 @@
 #include "room/room_show.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "base/ids.h"
 #include "base/log.h"
 #include "kernel/module/datacollector/data_collector.h"
-#include "room/public_records.h"
 
 namespace VUMO::ROOM {
+namespace {
 
-static constexpr char kTag[] = "RoomShow";
+constexpr char kTag[] = "RoomShow";
+constexpr int kMaxHeartBeatFailures = 4;
 
-VumoRoomShow::VumoRoomShow(Setting& setting, CVUMOTaskBase* roomTask)
-    : m_setting(setting),
-      m_callbackCenter(std::make_shared<CallbackCenter>()),
-      m_roomClient(std::make_shared<VumoRoomClient>(setting, roomTask)) {}
+// The service's codes.
+constexpr int kLoginAgain = 0x1007D1;
+constexpr int kNotInRoom = 0x100069;
+
+void ReportTask(const char* type, const std::string& userID, std::vector<AV::TaskMsg> msgs) {
+    auto& statistics = AV::GetDataCollector();
+    const uint32_t seq = NextGlobalSeq();
+    statistics.SetTaskStarted(seq, type, std::move(msgs));
+    statistics.SetTaskFinished(seq, 0, "");
+    statistics.Upload(userID, "");
+}
+
+JsonMember ConfigList(const RoomInfo& info) {
+    return {"config_list", JsonObject{{"room_create_flag", info.roomCreateFlag ? 1 : 0},
+                                      {"user_state_flag", info.userStateFlag ? 1 : 0}}};
+}
+
+}  // namespace
+
+VumoRoomShow::VumoRoomShow(Setting& setting, std::shared_ptr<IRoomRequests> requests,
+                           std::function<uint32_t()> nextSendSeq)
+    : m_callbackCenter(std::make_shared<CallbackCenter>()),
+      m_requests(std::move(requests)),
+      m_room{.setting = setting,
+             .callbacks = *m_callbackCenter,
+             .requests = *m_requests,
+             .nextSendSeq = std::move(nextSendSeq),
+             .onIllegalSession = [this] { OnIllegalSession(); }},
+      m_setting(setting) {}
 
 VumoRoomShow::~VumoRoomShow() {
     m_callbackCenter->Uninit();
-    m_roomClient->SetCallback(nullptr);
-    m_roomClient->SetRoomInfo(nullptr);
+    m_requests->SetRoomInfo(nullptr);
 }
 
 bool VumoRoomShow::Init() {
     TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::Init]");
-    m_roomInfo.Reset();
-    m_state = State::LoggedOut;
-    m_roomClient->Init();
-    m_roomClient->SetCallback(this);
-    m_roomClient->SetRoomInfo(&m_roomInfo);
     // Not the callback centre: the application may have registered before this runs.
-    m_loginTask = 0;
+    Reset();
     m_logoutPending = false;
+    m_requests->SetRoomInfo(&m_room.info);
     return true;
 }
 
 bool VumoRoomShow::Uninit() {
     TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::Uninit]");
     m_callbackCenter->Uninit();
-    m_roomClient->SetCallback(nullptr);
-    m_roomClient->Uninit();
+    m_requests->SetRoomInfo(nullptr);
     Reset();
     return true;
 }
 
 void VumoRoomShow::SetRoomConfig(bool audienceCreateRoom, bool userStateUpdate) {
-    m_roomInfo.roomCreateFlag = audienceCreateRoom;
-    m_roomInfo.userStateFlag = userStateUpdate;
+    m_room.info.roomCreateFlag = audienceCreateRoom;
+    m_room.info.userStateFlag = userStateUpdate;
 }
 
 void VumoRoomShow::Reset() {
-    StopRoomHeartBeat();
-    KillTimer(kNetworkLostTimer);
-    m_state = State::LoggedOut;
+    KillTimer(kAllTimers);
+    ++m_room.stay;
+    m_room.state = RoomState::LoggedOut;
+    m_room.info.Reset();
     m_loginStep = LoginStep::None;
-    m_roomInfo.Reset();
     m_isRelogin = false;
     m_loginAsked = false;
     m_hbFailCount = 0;
     m_loginTask = 0;
+    for (RoomFeature* feature : m_room.features) feature->Reset();
+}
 
-    m_streamList.clear();
-    m_isQueryingStreamList = false;
-
-    m_userSeq = 0;
-    m_userSeqBeforeQuery = 0;
-    m_fetchedUsers.clear();
-    m_pendingUserUpdates.clear();
-    m_isQueryingUserList = false;
-    m_userListWanted = false;
+void VumoRoomShow::EndSession() {
+    const std::string roomID = m_room.info.session.roomID;
+    if (m_showCallback && !roomID.empty()) m_showCallback->OnLogoutRoom(roomID);
+    Reset();
 }
 
 void VumoRoomShow::OnTimer(unsigned id) {
-    if (id == kHeartBeatTimer && m_state == State::LoggedIn) m_roomClient->HeartBeat();
-    if (id == kNetworkLostTimer) OnNetworkLostTimer();
+    if (id == kHeartBeatTimer && IsLoggedIn()) return SendHeartBeat();
+    if (id != kNetworkLostTimer || IsLoggedIn()) return;
+    TV_LOG(ESYSLOG_NOTICE, "[OnTimer] network timeout, no logined, callback Disconnected");
+    const std::string roomID = m_room.info.session.roomID;
+    m_callbackCenter->OnConnectState(kConnectDisconnected, 0, roomID.c_str());
+    EndSession();
 }
+
+void VumoRoomShow::OnPush(uint32_t command, const AV::CVumoJson& push) {
+    if (!IsLoggedIn()) {
+        TV_LOG(ESYSLOG_ERROR, "[CheckSafeCallback] current is not login");
+        return;
+    }
+    for (RoomFeature* feature : m_room.features)
+        if (feature->OnPush(command, push)) return;
+}
+
+// --- Login ---
 
 bool VumoRoomShow::LoginRoom(const std::string& userID, VumoRoomRole role,
                              const std::string& roomID, const std::string& roomName) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::LoginRoom] roomId:%s, userId:%s, current state %d",
-           roomID.c_str(), userID.c_str(), static_cast<int>(m_state));
+           roomID.c_str(), userID.c_str(), static_cast<int>(m_room.state));
+    RoomSession& session = m_room.info.session;
     if (m_logoutPending) {
         TV_LOG(ESYSLOG_NOTICE,
                "[VumoRoomShow::LoginRoom] called logout room, but http haven't respond yet");
         Reset();
     }
-    const bool sameRoom = !m_roomInfo.session.roomID.empty() && m_roomInfo.session.roomID == roomID;
-    if (m_state == State::LoggedIn) {
+    const bool sameRoom = !session.roomID.empty() && session.roomID == roomID;
+    if (IsLoggedIn()) {
         if (sameRoom) {
             TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::LoginRoom] current is login and roomId is same");
-            const auto streams = MakeStreamInfoArray(m_streamList);
-            m_callbackCenter->OnLoginRoom(0, roomID.c_str(), streams.data(), streams.size());
+            const auto list = MakeStreamInfoArray(streams.GetList());
+            m_callbackCenter->OnLoginRoom(0, roomID.c_str(), list.data(), unsigned(list.size()));
             return true;
         }
         LogoutRoom();
@@ -100,7 +132,7 @@ bool VumoRoomShow::LoginRoom(const std::string& userID, VumoRoomRole role,
     if (!sameRoom) {
         TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::LoginRoom] first Login");
         EndSession();
-    } else if (m_state == State::LoggingIn) {
+    } else if (m_room.state == RoomState::LoggingIn) {
         m_loginAsked = true;  // the login or reconnection under way reports for this one too
         return true;
     } else {
@@ -110,32 +142,35 @@ bool VumoRoomShow::LoginRoom(const std::string& userID, VumoRoomRole role,
     m_isRelogin = false;
     m_logoutPending = false;
     m_loginAsked = true;
-    m_roomInfo.session.roomID = roomID;
-    m_roomInfo.session.role = role;
-    m_roomInfo.roomName = roomName;
+    session.roomID = roomID;
+    session.role = role;
+    m_room.info.roomName = roomName;
     m_loginTask = NextGlobalSeq();
     AV::GetDataCollector().SetTaskStarted(m_loginTask, "LoginRoomTotal",
                                           {{"RoomName", roomName}, {"RoomId", roomID}});
-    return SendLogin();
+    SendLogin();
+    return true;
 }
 
-void VumoRoomShow::EndSession() {
-    const std::string roomID = m_roomInfo.session.roomID;
-    if (m_showCallback && !roomID.empty()) m_showCallback->OnLogoutRoom(roomID);
-    Reset();
-}
-
-bool VumoRoomShow::SendLogin() {
-    // Answers to the session before are dropped: nothing that waits for one may go on.
-    m_isQueryingStreamList = false;
-    if (m_isQueryingUserList) AbandonUserList();
-    m_state = State::LoggingIn;
+void VumoRoomShow::SendLogin() {
+    m_room.state = RoomState::LoggingIn;
     m_loginStep = LoginStep::Http;
-    return m_roomClient->LoginRoom(m_roomInfo.session.roomID, m_roomInfo.roomName);
+    for (RoomFeature* feature : m_room.features) feature->OnLoginSent();
+    const RoomInfo& info = m_room.info;
+    m_requests->Send({.path = "/tivora/login",
+                      .name = "LoginRoomHttp",
+                      // The service expects the key in every login, an empty one in the first.
+                      .members = {{"room_name", info.roomName},
+                                  ConfigList(info),
+                                  {"tv_key", info.session.tvKey, JsonEmpty::kWritten}},
+                      .msgs = {{"RoomId", info.session.roomID}},
+                      .uploadStatistics = true,
+                      .staleText = "Error on Login seq"},
+                     [this](RoomAnswer& answer) { OnLoginRoomResult(answer); });
 }
 
 void VumoRoomShow::ReportLoginFailure(int reloginCode, int loginCode) {
-    const std::string roomID = m_roomInfo.session.roomID;
+    const std::string roomID = m_room.info.session.roomID;
     if (m_isRelogin && !m_loginAsked) {
         m_callbackCenter->OnConnectState(kConnectDisconnected, reloginCode, roomID.c_str());
     } else {
@@ -143,8 +178,8 @@ void VumoRoomShow::ReportLoginFailure(int reloginCode, int loginCode) {
     }
 }
 
-void VumoRoomShow::SetLoginEvent(const char* name, AV::TaskMsg msg) {
-    if (m_loginTask) AV::GetDataCollector().SetTaskEvent(m_loginTask, name, {std::move(msg)});
+void VumoRoomShow::SetLoginEvent(const char* name, std::vector<AV::TaskMsg> msgs) {
+    if (m_loginTask) AV::GetDataCollector().SetTaskEvent(m_loginTask, name, std::move(msgs));
 }
 
 void VumoRoomShow::FinishLoginTask(int code, const char* text) {
@@ -154,22 +189,25 @@ void VumoRoomShow::FinishLoginTask(int code, const char* text) {
     m_loginTask = 0;
 }
 
-void VumoRoomShow::OnLoginRoomResult(int code, RoomLoginRsp& rsp) {
+void VumoRoomShow::OnLoginRoomResult(RoomAnswer& answer) {
+    const int code = answer.result;
+    const RoomLoginRsp rsp = code == 0 ? ReadLogin(answer.data, m_room.nowMs()) : RoomLoginRsp{};
+    const std::string roomID = m_room.info.session.roomID;
     TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] errorCode %d interval %d, roomID %s userID %llu",
            code, rsp.heartBeatMs, rsp.roomID.c_str(), static_cast<unsigned long long>(rsp.uid));
     // Logged out meanwhile, or the network went away and its return logs in anew.
-    if (m_roomInfo.session.roomID.empty() || m_logoutPending || m_loginStep != LoginStep::Http) {
+    if (roomID.empty() || m_logoutPending || m_loginStep != LoginStep::Http) {
         TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] Already logout");
         return;
     }
-    if (!rsp.roomID.empty() && rsp.roomID != m_roomInfo.session.roomID) {
+    if (!rsp.roomID.empty() && rsp.roomID != roomID) {
         TV_LOG(ESYSLOG_ERROR, "[OnLoginRoomResult] error, roomID: %s, current RoomID: %s",
-               rsp.roomID.c_str(), m_roomInfo.session.roomID.c_str());
+               rsp.roomID.c_str(), roomID.c_str());
         // No other answer will come: the next login must ask again. Without one the application is
         // told in the end that the room is gone.
-        m_state = State::LoggedOut;
+        m_room.state = RoomState::LoggedOut;
         m_loginStep = LoginStep::None;
-        SetTimer(m_roomInfo.session.heartBeatTimeoutMs, kNetworkLostTimer, true);
+        SetTimer(m_room.info.session.heartBeatTimeoutMs, kNetworkLostTimer, true);
         return;
     }
     const auto fail = [this](int reloginCode, int loginCode, int taskCode, const char* text) {
@@ -178,36 +216,33 @@ void VumoRoomShow::OnLoginRoomResult(int code, RoomLoginRsp& rsp) {
         EndSession();
     };
     if (code != 0) {
-        SetLoginEvent("HttpLoginRoom", {"errcode", code});
+        SetLoginEvent("HttpLoginRoom", {{"errcode", code}});
         return fail(code | 0x10000, code, code, "error on HttpLoginRoom");
     }
     if (rsp.pushServers.empty() || rsp.tokenKey.empty()) {
         TV_LOG(ESYSLOG_ERROR, "[OnLoginRoomResult] push servers: %zu, server key: %s",
                rsp.pushServers.size(), rsp.tokenKey.empty() ? "missing" : "given");
-        SetLoginEvent("HttpLoginRoom", {"errcode", 1});
+        SetLoginEvent("HttpLoginRoom", {{"errcode", 1}});
         return fail(0x10000 | kRoomNoPushServer, kRoomNoPushServer, 1,
                     "error on vecServers or serverKey");
     }
-    SetLoginEvent("HttpLoginRoom", {"errcode", 0});
+    SetLoginEvent("HttpLoginRoom", {{"errcode", 0}});
     StoreLogin(rsp);
+    for (RoomFeature* feature : m_room.features) feature->OnLoginAnswer(answer.data);
     m_loginStep = LoginStep::Push;
     // May report the end of the push login before it returns.
     if (!m_showCallback ||
         !m_showCallback->OnLoginRoomShowResult(m_setting.GetUID(), rsp.pushServers, rsp.tokenKey,
-                                               m_roomInfo.session.roomID, rsp.vpKey))
+                                               roomID, rsp.vpKey))
         fail(0x10000, kRoomPushRefused, 1, "error on calling OnLoginRoomShowResult");
 }
 
-void VumoRoomShow::StoreLogin(RoomLoginRsp& rsp) {
-    RoomSession& session = m_roomInfo.session;
+void VumoRoomShow::StoreLogin(const RoomLoginRsp& rsp) {
+    RoomSession& session = m_room.info.session;
     if (rsp.uid) m_setting.SetUID(rsp.uid);
-    if (rsp.heartBeatMs > 0) {
-        TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] server set heartbeat interval:%d",
-               rsp.heartBeatMs);
-        session.heartBeatMs = rsp.heartBeatMs;
-    }
-    (m_isRelogin ? m_reloginStreamList : m_streamList) = std::move(rsp.streams);
-    m_streamSeq = rsp.streamSeq;
+    if (rsp.heartBeatMs > 0)
+        session.heartBeatMs = std::max(uint32_t(rsp.heartBeatMs), kMinHeartBeatMs);
+    if (rsp.heartBeatTimeoutMs > 0) session.heartBeatTimeoutMs = uint32_t(rsp.heartBeatTimeoutMs);
     if (!rsp.anchorUserID.empty()) {
         TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] anchor userID %s", rsp.anchorUserID.c_str());
         session.anchorUserID = rsp.anchorUserID;
@@ -219,88 +254,276 @@ void VumoRoomShow::StoreLogin(RoomLoginRsp& rsp) {
     if (!rsp.vpKey.empty()) session.vpKey = rsp.vpKey;
     session.onlineCount = rsp.onlineCount;
     session.serverClockOffsetMs = rsp.serverClockOffsetMs;
-    session.bigimWindowMs = rsp.bigimWindowMs;
-    session.relayWindowMs = rsp.relayWindowMs;
-    if (rsp.heartBeatTimeoutMs > 0) {
-        TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] server set heartbeat timeout:%d",
-               rsp.heartBeatTimeoutMs);
-        session.heartBeatTimeoutMs = rsp.heartBeatTimeoutMs;
-    }
 }
 
 void VumoRoomShow::OnPushLogin(bool ok) {
-    if (m_state != State::LoggingIn || m_loginStep != LoginStep::Push) {
+    if (m_room.state != RoomState::LoggingIn || m_loginStep != LoginStep::Push) {
         TV_LOG(ESYSLOG_NOTICE, "[OnPushLogin] Current State is not Logining");
         return;
     }
     TV_LOG(ESYSLOG_NOTICE, "[OnPushLogin] result %d", ok);
     m_loginStep = LoginStep::None;
-    SetLoginEvent("TCPConnect", {"errcode", ok ? 0 : 1});
+    SetLoginEvent("TCPConnect", {{"errcode", ok ? 0 : 1}});
     FinishLoginTask(ok ? 0 : 1, ok ? "ok" : "error on TCPConnect");
     if (!ok) {
         ReportLoginFailure(kRoomPushFailed, kRoomPushFailed);
         return EndSession();
     }
-    m_state = State::LoggedIn;
+    m_room.state = RoomState::LoggedIn;
     StartRoomHeartBeat();
-    if (m_isRelogin) ProcessReloginSuccess();
-    if (m_loginAsked) ProcessLoginSuccess();
+    const uint64_t stay = m_room.stay;
+    StreamList own;
+    if (m_isRelogin) {
+        ProcessReloginSuccess();
+    } else {
+        own = streams.BeginWithLoginList();
+    }
+    if (stay != m_room.stay) return;
+    for (RoomFeature* feature : m_room.features) feature->OnReady();
+    if (m_loginAsked) ProcessLoginSuccess(own);
 }
 
-void VumoRoomShow::ProcessLoginSuccess() {
+void VumoRoomShow::ProcessLoginSuccess(const StreamList& own) {
     m_loginAsked = false;
     m_isRelogin = true;
-    const auto firstOwn = std::stable_partition(
-        m_streamList.begin(), m_streamList.end(),
-        [self = m_setting.GetUserID()](const StreamInfo& s) { return s.userID != self; });
-    const std::vector<StreamInfo> own(std::make_move_iterator(firstOwn),
-                                      std::make_move_iterator(m_streamList.end()));
-    m_streamList.erase(firstOwn, m_streamList.end());
-    for (size_t i = 0; i < own.size(); ++i)
-        TV_LOG(ESYSLOG_NOTICE, "[ProcessLoginSuccess] current stream have self stream");
-
-    const std::string roomID = m_roomInfo.session.roomID;
-    const int onlineCount = m_roomInfo.session.onlineCount;
-    TV_LOG(ESYSLOG_NOTICE, "[ProcessLoginSuccess] roomId %s, streamList %zu", roomID.c_str(),
-           m_streamList.size());
-    const auto streams = MakeStreamInfoArray(m_streamList);
-    m_callbackCenter->OnLoginRoom(0, roomID.c_str(), streams.data(), streams.size());
-    m_callbackCenter->OnUpdateOnlineCount(onlineCount, roomID.c_str());
-    if (own.empty()) return;
+    const uint64_t stay = m_room.stay;
+    const std::string roomID = m_room.info.session.roomID;
+    const int onlineCount = m_room.info.session.onlineCount;
+    const auto list = MakeStreamInfoArray(streams.GetList());
+    TV_LOG(ESYSLOG_NOTICE, "[ProcessLoginSuccess] roomId %s, streamList %zu, own %zu",
+           roomID.c_str(), list.size(), own.size());
+    m_callbackCenter->OnLoginRoom(0, roomID.c_str(), list.data(), unsigned(list.size()));
+    if (stay == m_room.stay) m_callbackCenter->OnUpdateOnlineCount(onlineCount, roomID.c_str());
+    if (stay != m_room.stay || own.empty()) return;
     const auto ownStreams = MakeStreamInfoArray(own);
-    m_callbackCenter->OnRecvSelfStreams(ownStreams.data(), ownStreams.size(), roomID.c_str());
+    m_callbackCenter->OnRecvSelfStreams(ownStreams.data(), unsigned(ownStreams.size()),
+                                        roomID.c_str());
 }
 
 void VumoRoomShow::ProcessReloginSuccess() {
-    const std::string roomID = m_roomInfo.session.roomID;
+    const uint64_t stay = m_room.stay;
+    const std::string roomID = m_room.info.session.roomID;
+    TV_LOG(ESYSLOG_NOTICE, "[ProcessReloginSuccess] relogin roomId %s", roomID.c_str());
     m_callbackCenter->OnConnectState(kConnectReconnected, 0, roomID.c_str());
-    std::vector<StreamInfo> streams = std::exchange(m_reloginStreamList, {});
-    StreamUpdateCallback(streams);
-    TV_LOG(ESYSLOG_NOTICE, "[ProcessReloginSuccess] relogin roomId %s, streamList %zu",
-           roomID.c_str(), m_streamList.size());
+    if (stay != m_room.stay) return;
+    ownStreams.Compare(streams.TakeOwnOfLoginList());
+    streams.ReportLoginList();
 }
 
-bool VumoRoomShow::LogoutRoom() {
-    TV_LOG(ESYSLOG_NOTICE, "[LogoutRoom] currentState: %d", static_cast<int>(m_state));
-    if (m_state == State::LoggedOut) {
+// --- Logout ---
+
+bool VumoRoomShow::LogoutRoom(std::shared_ptr<void> token) {
+    TV_LOG(ESYSLOG_NOTICE, "[LogoutRoom] currentState: %d", static_cast<int>(m_room.state));
+    if (m_room.state == RoomState::LoggedOut) {
         TV_LOG(ESYSLOG_NOTICE, "[LogoutRoom] already logout");
         Reset();  // a session that waits for the network must not come back
         return false;
     }
-    m_roomClient->Logout(m_roomInfo.session.roomID, m_roomInfo.session.role);
     m_logoutPending = true;
+    SendLogout([this, token = std::move(token), stay = m_room.stay](const RoomAnswer& answer) {
+        if (stay != m_room.stay) return;  // called another login
+        std::string roomID = answer.data["room_id"].GetStdString();
+        if (roomID.empty()) roomID = m_room.info.session.roomID;
+        m_callbackCenter->OnLogoutRoom(answer.result, roomID.c_str());
+        m_logoutPending = false;
+        Reset();
+    });
     return true;
 }
 
-void VumoRoomShow::OnLogoutRoom(int code, const std::string& roomID) {
-    if (!m_logoutPending) {
-        TV_LOG(ESYSLOG_NOTICE,
-               "[VumoRoomShow::OnLogoutRoom] m_logoutSeq is zero. called another login");
+void VumoRoomShow::SendLogout(AnswerHandler handler) {
+    const RoomSession& session = m_room.info.session;
+    m_requests->Send({.path = "/tivora/logout",
+                      .name = "RoomLogout",
+                      .members = {ConfigList(m_room.info)},
+                      .msgs = {{"RoomId", session.roomID}, {"RoomRole", uint32_t(session.role)}},
+                      .uploadStatistics = true,
+                      .staleText = "Error on logout seq"},
+                     std::move(handler));
+}
+
+// --- Heartbeat ---
+
+void VumoRoomShow::StartRoomHeartBeat() {
+    const uint32_t ms = m_firstHeartBeat ? kFirstHeartBeatMs : m_room.info.session.heartBeatMs;
+    TV_LOG(ESYSLOG_NOTICE, "[StartRoomHeartBeat] time %u", ms);
+    SetTimer(ms, kHeartBeatTimer, m_firstHeartBeat);
+}
+
+void VumoRoomShow::SendHeartBeat() {
+    const RoomSession& session = m_room.info.session;
+    m_room.Ask({.path = "/tivora/hb", .name = "HeartBeat", .members = {{"tv_key", session.tvKey}}},
+               [this, asked = session.sessionID](const RoomAnswer& answer) {
+                   // The service may have forgotten a session that is logged out.
+                   const bool isCurrent = asked == m_room.info.session.sessionID;
+                   if (isCurrent && IsLoggedIn() && !m_logoutPending) OnHeartBeat(answer);
+               });
+}
+
+void VumoRoomShow::OnHeartBeat(const RoomAnswer& answer) {
+    TV_LOG(ESYSLOG_NOTICE, "[OnHeartBeat] %d", answer.result);
+    const std::string roomID = answer.data["room_id"].GetStdString();
+    if (!roomID.empty() && roomID != m_room.info.session.roomID) return RepeatHeartBeat();
+    if (answer.result != 0) return HandleHeartBeatError(answer.result);
+    m_hbFailCount = 0;
+    ApplyHeartBeat(answer.data);
+}
+
+// The first one is sent alone. Once answered, however it went, the others follow at the session's
+// interval: failures are counted, and some within seconds must not end the session.
+void VumoRoomShow::RepeatHeartBeat() {
+    if (!m_firstHeartBeat) return;
+    m_firstHeartBeat = false;
+    StartRoomHeartBeat();
+}
+
+void VumoRoomShow::HandleHeartBeatError(int code) {
+    if (code == kLoginAgain) {
+        TV_LOG(ESYSLOG_NOTICE, "[OnHeartBeat] require to relogin, errorcode: %d", code);
+        KillTimer(kHeartBeatTimer);
+        m_hbFailCount = 0;
+        return SendLogin();
+    }
+    if (code == kNotInRoom) return EndByHeartBeat(code, kRoomNotLoggedIn);
+    if (++m_hbFailCount < kMaxHeartBeatFailures) return RepeatHeartBeat();
+    TV_LOG(ESYSLOG_ERROR, "[OnHeartBeat] try %d times, still failed", m_hbFailCount);
+    SendLogout([](const RoomAnswer&) {});
+    EndByHeartBeat(code, kRoomPushRefused);
+}
+
+void VumoRoomShow::EndByHeartBeat(int error, int reported) {
+    KillTimer(kHeartBeatTimer);
+    m_room.state = RoomState::LoggedOut;
+    const std::string roomID = m_room.info.session.roomID;
+    if (m_showCallback) m_showCallback->OnHeartBeatError(error, roomID);
+    m_callbackCenter->OnConnectState(kConnectDisconnected, reported, roomID.c_str());
+    Reset();
+}
+
+void VumoRoomShow::ApplyHeartBeat(const AV::CVumoJson& data) {
+    RepeatHeartBeat();
+    RoomSession& session = m_room.info.session;
+    const int intervalMs = data["hb_interval"].GetInt();
+    const int timeoutMs = data["hb_timeout"].GetInt();
+    session.onlineCount = data["online_count"].GetInt();
+    TV_LOG(ESYSLOG_NOTICE, "[OnHeartBeat] onlineCount: %d, hb interval: %d, hb timeout: %d",
+           session.onlineCount, intervalMs, timeoutMs);
+    const uint32_t wantedMs = std::max(uint32_t(std::max(intervalMs, 0)), kMinHeartBeatMs);
+    if (intervalMs > 0 && wantedMs != session.heartBeatMs) {
+        session.heartBeatMs = wantedMs;
+        StartRoomHeartBeat();
+    }
+    if (timeoutMs > 0) session.heartBeatTimeoutMs = uint32_t(timeoutMs);
+
+    const uint64_t stay = m_room.stay;
+    const std::string roomID = session.roomID;
+    if (session.onlineCount != 0)
+        m_callbackCenter->OnUpdateOnlineCount(session.onlineCount, roomID.c_str());
+    if (stay != m_room.stay) return;
+    for (RoomFeature* feature : m_room.features) feature->OnHeartBeat(data);
+}
+
+// --- The network and the push connection ---
+
+void VumoRoomShow::HandleNetTypeDidChange(int type) {
+    TV_LOG(ESYSLOG_NOTICE, "[HandleNetTypeDidChange] netwotk type: %d", type);
+    if (type == kNetTypeUnknown) return;
+    const std::string roomID = m_room.info.session.roomID;
+    if (type == kNetTypeNone) {
+        if (m_room.state == RoomState::LoggedOut) {
+            TV_LOG(ESYSLOG_NOTICE,
+                   "[HandleNetTypeDidChange] current room state is logouted, do nothing");
+            return;
+        }
+        SetTimer(m_room.info.session.heartBeatTimeoutMs, kNetworkLostTimer, true);
+        m_room.state = RoomState::LoggedOut;
+        m_loginStep = LoginStep::None;
+        KillTimer(kHeartBeatTimer);
+        m_callbackCenter->OnConnectState(kConnectNetworkLost, 0, roomID.c_str());
         return;
     }
-    m_callbackCenter->OnLogoutRoom(code, roomID.c_str());
-    m_logoutPending = false;
+    KillTimer(kNetworkLostTimer);
+    KillTimer(kHeartBeatTimer);
+    if (roomID.empty()) return;
+    TV_LOG(ESYSLOG_NOTICE, "[HandleNetTypeDidChange] login room");
+    SendLogin();
+    m_callbackCenter->OnConnectState(kConnectReconnecting, 0, roomID.c_str());
+}
+
+void VumoRoomShow::OnPushReconnecting() {
+    TV_LOG(ESYSLOG_NOTICE, "[OnPushDisconnect] TCP retry connecting");
+    if (!IsLoggedIn()) return;
+    m_room.state = RoomState::LoggingIn;
+    KillTimer(kHeartBeatTimer);
+    const std::string roomID = m_room.info.session.roomID;
+    m_callbackCenter->OnConnectState(kConnectReconnecting, kRoomPushFailed, roomID.c_str());
+}
+
+void VumoRoomShow::OnPushReloginSuccess() {
+    TV_LOG(ESYSLOG_NOTICE, "[OnPushReloginSuccess] TCP Relogin");
+    // A login that joined the reconnection ends here; one whose answer is still to come asks for a
+    // push login of its own.
+    if (m_loginStep == LoginStep::Push) return OnPushLogin(true);
+    if (m_room.state != RoomState::LoggingIn || m_loginStep == LoginStep::Http) return;
+    m_room.state = RoomState::LoggedIn;
+    m_firstHeartBeat = true;
+    SendHeartBeat();
+    for (RoomFeature* feature : m_room.features) feature->OnReady();
+    const uint64_t stay = m_room.stay;
+    const std::string roomID = m_room.info.session.roomID;
+    m_callbackCenter->OnConnectState(kConnectReconnected, 0, roomID.c_str());
+    if (stay == m_room.stay && m_loginAsked) ProcessLoginSuccess({});
+}
+
+void VumoRoomShow::OnPushDisconnect() {
+    TV_LOG(ESYSLOG_NOTICE, "[OnPushDisconnect] TCP connect error");
+    const std::string roomID = m_room.info.session.roomID;
+    if (roomID.empty()) return;
+    if (m_loginStep == LoginStep::Push) return OnPushLogin(false);
+    ReportTask("PushDisconnect", m_setting.GetUserID(), {{"RoomId", roomID}});
+    SendLogout([](const RoomAnswer&) {});
+    m_room.state = RoomState::LoggedOut;
+    ReportLoginFailure(kRoomPushFailed, kRoomPushFailed);
     Reset();
+}
+
+void VumoRoomShow::OnDoPushInnerHandShake(bool ok) {
+    SetLoginEvent("PushInnerHandShake", {{"result", ok ? "true" : "false"}});
+}
+
+void VumoRoomShow::OnDoPushInnerLogin(int error) {
+    SetLoginEvent("PushInnerLogin", {{"login_error", error}});
+}
+
+void VumoRoomShow::OnDoPushInnerConnect(bool ok, const std::string& address) {
+    SetLoginEvent("PushInnerConnect", {{"ip", address}, {"result", ok ? "true" : "false"}});
+}
+
+// --- Kick-out ---
+
+void VumoRoomShow::OnIllegalSession() {
+    if (m_logoutPending) return;  // ended by the logout, whose answer is still to come
+    // Comes back as a kick-out, after which nothing of the session is left.
+    const std::string roomID = m_room.info.session.roomID;
+    if (m_showCallback && !roomID.empty())
+        m_showCallback->OnSessionError(roomID, m_room.info.session.sessionID,
+                                       m_setting.GetUserID());
+}
+
+bool VumoRoomShow::OnRecvKickoutMsg(const std::string& userID, uint64_t sessionID, int reason) {
+    const RoomSession& session = m_room.info.session;
+    TV_LOG(ESYSLOG_NOTICE, "[OnRecvKickoutMsg] userId %s, sessionId %llu, room Session %llu",
+           userID.c_str(), static_cast<unsigned long long>(sessionID),
+           static_cast<unsigned long long>(session.sessionID));
+    if (!IsLoggedIn() || userID.empty() || userID != m_setting.GetUserID() ||
+        (sessionID != 0 && sessionID != session.sessionID))
+        return false;
+    const std::string roomID = session.roomID;
+    ReportTask("Kickout", userID,
+               {{"RoomId", roomID}, {"id_name", userID}, {"kickout_reason", reason}});
+    m_callbackCenter->OnKickOut(roomID.c_str(), static_cast<unsigned>(reason));
+    Reset();
+    return true;
 }
 
 }  // namespace VUMO::ROOM

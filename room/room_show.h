@@ -1,31 +1,39 @@
 // The session of one room: login over HTTP, then over the push connection, the heartbeat that keeps
-// it, and what the room is known to carry. Every outcome goes to the application through the
-// callback centre.
+// it, and its end. What else a room can do are features, each a class of its own. Every outcome
+// goes to the application through the callback centre.
 //
 // Only on the room task, callbacks included. These may end the session, so that its values are not
 // to be relied on after one.
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
-#include <utility>
-#include <vector>
 
 #include "base/timer.h"
-#include "kernel/module/push/room_records.h"
-#include "kernel/module/push/setting.h"
-#include "room/callback_center.h"
-#include "room/room_client.h"
-#include "room/room_client_callback.h"
-#include "room/room_info.h"
+#include "room/big_room.h"
+#include "room/conversations.h"
+#include "room/own_streams.h"
+#include "room/relay.h"
+#include "room/reliable_messages.h"
+#include "room/room_feature.h"
+#include "room/room_messages.h"
 #include "room/room_show_callback.h"
+#include "room/room_signals.h"
+#include "room/room_streams.h"
+#include "room/room_users.h"
+#include "room/setting.h"
 
 namespace VUMO::ROOM {
 
-class VumoRoomShow : private CVUMOTimer, public IVumoRoomClientCallback {
+class VumoRoomShow : public CVUMOTimer {
 public:
-    VumoRoomShow(Setting& setting, CVUMOTaskBase* roomTask);
+    static constexpr unsigned kHeartBeatTimer = 10001;
+    static constexpr unsigned kNetworkLostTimer = 10002;
+
+    VumoRoomShow(Setting& setting, std::shared_ptr<IRoomRequests> requests,
+                 std::function<uint32_t()> nextSendSeq);
     ~VumoRoomShow() override;
 
     bool Init();
@@ -35,160 +43,79 @@ public:
 
     // For the next login.
     void SetRoomConfig(bool audienceCreateRoom, bool userStateUpdate);
-    void SetCustomToken(const std::string& token) { m_roomInfo.customToken = token; }
+    void SetCustomToken(const std::string& token) { m_room.info.customToken = token; }
 
-    // The session (room_show.cpp).
     bool LoginRoom(const std::string& userID, VumoRoomRole role, const std::string& roomID,
                    const std::string& roomName);
-    bool LogoutRoom();
-    bool IsLoggedIn() const { return m_state == State::LoggedIn; }
+    // The token is held until the logout is answered.
+    bool LogoutRoom(std::shared_ptr<void> token = nullptr);
+    bool IsLoggedIn() const { return m_room.IsLoggedIn(); }
     // Logged in, but without pushes until their connection is back.
     bool IsReconnecting() const {
-        return m_state == State::LoggingIn && m_loginStep == LoginStep::None;
+        return m_room.state == RoomState::LoggingIn && m_loginStep == LoginStep::None;
     }
-    void OnPushLogin(bool ok);
 
-    // What keeps it or ends it (room_show_alive.cpp).
     void HandleNetTypeDidChange(int type);
+    void OnPushLogin(bool ok);
     void OnPushReconnecting();
     void OnPushReloginSuccess();
     void OnPushDisconnect();
     void OnDoPushInnerHandShake(bool ok);
     void OnDoPushInnerLogin(int error);
     void OnDoPushInnerConnect(bool ok, const std::string& address);
+    // Something about this room, for one of the features.
+    void OnPush(uint32_t command, const AV::CVumoJson& push);
     // True: it was meant for this user and session, which is over.
     bool OnRecvKickoutMsg(const std::string& userID, uint64_t sessionID, int reason);
 
-    // Streams of the other users (room_show_streams.cpp).
-    bool GetCurrentStreamList();
-    void OnRecvStreamAddedMsg(const std::vector<StreamInfo>& streams, const std::string& roomID,
-                              int streamSeq);
-    void OnRecvStreamDeletedMsg(const std::vector<StreamInfo>& streams, const std::string& roomID,
-                                int streamSeq);
-    void OnRecvStreamUpdateMsg(const std::vector<StreamInfo>& streams, const std::string& roomID,
-                               int streamSeq);
-
-    // Users (room_show_users.cpp).
-    void GetServerUserList();
-    void GetServerLatestUserList();
-    void OnRecvUserInfoUpdateMsg(const std::vector<RoomUser>& users, const std::string& roomID,
-                                 int userSeq);
-
-    // Own streams.
-    bool UpdateStreamInfo(VumoStreamUpdateType type, const std::string& streamID,
-                          const std::string& extraInfo, const std::string& title, int sendSeq);
-    bool UpdateStreamExtraInfo(const std::string& streamID, const std::string& extraInfo,
-                               int sendSeq);
-
-    // Signals.
-    bool RequestJoinLive(const std::string& requestID);
-    bool JoinLiveResult(const std::string& requestID, const std::string& toUserID, bool accept);
-    bool InviteJoinLive(const std::string& toUserID, const std::string& requestID);
-    bool EndJoinLive(const std::string& toUserID, const std::string& requestID);
-    bool SendCustomCommand(const std::vector<std::string>& userIDs, const std::string& content,
-                           const std::string& requestID);
-    bool RequestVideoTalk(const std::vector<std::string>& userIDs, const std::string& content,
-                          const std::string& requestID);
-    bool CancelVideoTalk(const std::vector<std::string>& userIDs, const std::string& requestID);
-    bool RespondRequestVideoTalk(const std::string& requestID, const std::string& toUserID,
-                                 bool accept);
-    void OnRecvRequestJoinLive(const std::string& requestID, const std::string& fromUserID,
-                               const std::string& fromUserName, const std::string& roomID);
-    void OnRecvJoinLiveResultMsg(const std::string& requestID, const std::string& fromUserID,
-                                 const std::string& fromUserName, bool accepted,
-                                 const std::string& roomID);
-    void OnRecvEndJoinLiveMsg(const std::string& requestID, const std::string& fromUserID,
-                              const std::string& fromUserName, const std::string& roomID);
-    void OnRecvInviteJoinMsg(const std::string& requestID, const std::string& fromUserID,
-                             const std::string& fromUserName, const std::string& roomID);
-    void OnRecvCustomCommandMsg(const std::string& requestID, const std::string& fromUserID,
-                                const std::string& fromUserName, const std::string& roomID,
-                                const std::string& content);
-
-    // Messages.
-    bool SendRoomMessage(VumoMessageType type, VumoMessageCategory category,
-                         VumoMessagePriority priority, const std::string& content, int seq);
-    bool GetRoomMessage(VumoMessagePriority priority, bool ascending, int messageID, int count);
-    bool SendCreateConversation(const std::string& name,
-                                const std::vector<std::pair<std::string, std::string>>& members,
-                                int seq);
-    bool GetConversationInfo(const std::string& conversationID);
-    bool SendConversationMessage(const std::string& conversationID, VumoMessageType type,
-                                 const std::string& content, int seq);
-    bool SendBigRoomMessage(VumoMessageType type, VumoMessageCategory category,
-                            const std::string& content, int seq);
-    bool Relay(VumoRelayType type, const std::string& data, int seq);
-    bool SendReliableMessage(const std::string& type, const std::string& data, int seq);
-    bool GetReliableMessage(const std::string& type, uint32_t localSeq, int seq);
-    void OnRecvRoomMsg(const std::vector<RoomMessage>& messages, int lastMessageID,
-                       int serverMessageID, const std::string& roomID);
-    void OnRecvConversationMsg(const ConversationMessage& message, const std::string& roomID,
-                               const std::string& conversationID);
-    void OnRecvBigRoomMsg(const std::vector<BigRoomMessage>& messages, const std::string& roomID);
-    void OnRecvReliableMsg(const ReliableMessage& message, const std::string& roomID);
+    void OnTimer(unsigned id) override;
 
 private:
-    enum class State { LoggingIn = 1, LoggedIn = 2, LoggedOut = 3 };
     // Which answer a login waits for.
     enum class LoginStep { None, Http, Push };
 
-    static constexpr unsigned kHeartBeatTimer = 10001;
-    static constexpr unsigned kNetworkLostTimer = 10002;
-    static constexpr int kMaxHeartBeatFailures = 4;
-    // A service that lists more users than this is not believed; the fetch fails.
-    static constexpr size_t kMaxUsers = 200000;
+    const std::shared_ptr<CallbackCenter> m_callbackCenter;
+    const std::shared_ptr<IRoomRequests> m_requests;
+    RoomContext m_room;
 
-    void OnTimer(unsigned id) override;
-    void OnNetworkLostTimer();
-    void StartRoomHeartBeat();
-    void StopRoomHeartBeat();
-    void RepeatHeartBeat();
+public:
+    // The features. Adding one here is all that it takes.
+    RoomStreams streams{m_room};
+    OwnStreams ownStreams{m_room, streams};
+    RoomUsers users{m_room};
+    RoomMessages messages{m_room};
+    Conversations conversations{m_room};
+    BigRoom bigRoom{m_room};
+    ReliableMessages reliableMessages{m_room};
+    Relay relay{m_room};
+    RoomSignals signals{m_room};
+
+private:
     void Reset();
     // The same for a session that its room object still believes alive.
     void EndSession();
 
-    bool SendLogin();
-    void OnLoginRoomResult(int code, RoomLoginRsp& rsp) override;
-    void StoreLogin(RoomLoginRsp& rsp);
+    void SendLogin();
+    void OnLoginRoomResult(RoomAnswer& answer);
+    void StoreLogin(const RoomLoginRsp& rsp);
     void ReportLoginFailure(int reloginCode, int loginCode);
-    void ProcessLoginSuccess();
+    void ProcessLoginSuccess(const StreamList& own);
     void ProcessReloginSuccess();
-    void SetLoginEvent(const char* name, AV::TaskMsg msg);
+    void SetLoginEvent(const char* name, std::vector<AV::TaskMsg> msgs);
     void FinishLoginTask(int code, const char* text);
-    void OnLogoutRoom(int code, const std::string& roomID) override;
+    void SendLogout(AnswerHandler handler);
 
-    void OnHeartBeat(int code, const RoomHeartBeatRsp& rsp, const std::string& roomID) override;
+    void StartRoomHeartBeat();
+    void SendHeartBeat();
+    void OnHeartBeat(const RoomAnswer& answer);
+    void RepeatHeartBeat();
     void HandleHeartBeatError(int code);
     void EndByHeartBeat(int error, int reported);
-    void ApplyHeartBeat(const RoomHeartBeatRsp& rsp);
-
-    // May a push or an answer of this room be handled now? An answer that says that the session is
-    // unknown ends the session first.
-    bool CheckSafeCallback(const std::string& roomID) const;
-    bool CheckSafeCallback(const std::string& roomID, int code);
-
-    void GetServerStreamList();
-    void OnGetCurrentStreamList(int code, StreamListRsp& rsp) override;
-    // Reports what changes when the known streams are replaced by the list, without this user's.
-    void StreamUpdateCallback(std::vector<StreamInfo>& streams);
-    bool AcceptStreamPush(const char* name, const std::vector<StreamInfo>& streams,
-                          const std::string& roomID, int streamSeq);
-    StreamInfo* FindOlderStream(const StreamInfo& pushed);
-
-    void GetServerUserListWithPage(uint32_t index);
-    void OnGetCurrentUserList(int code, uint32_t index, const UserListRsp& rsp) override;
-    void AbandonUserList();
-    void ReportUsers(const std::vector<RoomUser>& users, VumoUserUpdateType type);
-    void MergePendingUserUpdates();
-    void UpdateAnchorInfo(const std::vector<RoomUser>& users);
+    void ApplyHeartBeat(const AV::CVumoJson& data);
+    void OnIllegalSession();
 
     Setting& m_setting;
-    const std::shared_ptr<CallbackCenter> m_callbackCenter;
-    const std::shared_ptr<VumoRoomClient> m_roomClient;
     IVumoRoomShowCallback* m_showCallback = nullptr;
-    RoomInfo m_roomInfo;
-
-    State m_state = State::LoggedOut;
     LoginStep m_loginStep = LoginStep::None;
     bool m_isRelogin = false;       // a login has completed before
     bool m_loginAsked = false;      // the application waits for OnLoginRoom
@@ -196,20 +123,6 @@ private:
     bool m_logoutPending = false;
     int m_hbFailCount = 0;
     uint32_t m_loginTask = 0;  // open statistics task of the login
-
-    int m_streamSeq = 0;  // the service's count of stream changes
-    int m_streamSeqBeforeQuery = 0;
-    std::vector<StreamInfo> m_streamList;
-    std::vector<StreamInfo> m_reloginStreamList;
-    bool m_isQueryingStreamList = false;
-
-    int m_userSeq = 0;
-    int m_userSeqBeforeQuery = 0;
-    std::vector<RoomUser> m_fetchedUsers;        // pages of the running fetch
-    std::vector<RoomUser> m_pendingUserUpdates;  // pushed meanwhile
-    bool m_isQueryingUserList = false;
-    bool m_userListAscending = false;  // the order of the running fetch, the same for all its pages
-    bool m_userListWanted = false;     // the application has asked for one
 };
 
 }  // namespace VUMO::ROOM

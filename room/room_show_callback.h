@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "kernel/module/push/push_client.h"
+#include "kernel/module/push/push_connector.h"
 
 namespace VUMO::ROOM {
 

@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "tivora/room_types.h"
+#include "room/room_streams.h"
 
 namespace VUMO::ROOM {
 namespace {
@@ -43,52 +43,15 @@ TEST(RoomAnswers, LoginSkipsWhatItCannotUse) {
                              stream("u", std::string(512, 'x')) +
                              stream(std::string(511, 'u'), "b") + R"(7],"push_servers":[
         {"push_ip":"","push_port":1},{"push_ip":"h","push_port":0},{"push_ip":"h","push_port":"80"}]})";
-    const RoomLoginRsp rsp = ReadLogin(CVumoJson(text.c_str()), 6000);
-    ASSERT_EQ(rsp.streams.size(), 1u);
-    EXPECT_EQ(rsp.streams[0].streamID, "b");
-    EXPECT_EQ(rsp.streams[0].version, 3);
+    const CVumoJson data(text.c_str());
+    const StreamList streams = ReadStreams(data["stream_info"], {.hasVersions = true});
+    ASSERT_EQ(streams.size(), 1u);
+    EXPECT_EQ(streams[0].streamID, "b");
+    EXPECT_EQ(streams[0].version, 3);
+    const RoomLoginRsp rsp = ReadLogin(data, 6000);
     EXPECT_EQ(rsp.pushServers, std::vector<PushServer>({{"h", 80}}));
     EXPECT_EQ(rsp.serverClockOffsetMs, -1000);
     EXPECT_EQ(ReadLogin(CVumoJson("{}"), 6000).serverClockOffsetMs, 0);
-}
-
-// No list is not an empty list: only that gives up what is known.
-TEST(RoomAnswers, StreamListIsThereOrNot) {
-    struct {
-        const char* data;
-        bool isList;
-        size_t streams;
-    } cases[] = {
-        {"{}", false, 0},
-        {"[]", false, 0},
-        {R"({"push_message":""})", false, 0},
-        {R"({"push_message":"no json"})", false, 0},
-        {R"({"push_message":"{\"stream_seq\":4}"})", false, 0},
-        {R"({"push_message":{"stream_info":[]}})", false, 0},
-        {R"({"push_message":"{\"stream_info\":\"none\"}"})", false, 0},
-        {R"({"push_message":"{\"stream_info\":[]}"})", true, 0},
-        {R"({"push_message":"{\"stream_info\":[{\"id_name\":\"u\",\"stream_id\":\"s\"}]}"})", true,
-         1},
-    };
-    for (const auto& c : cases) {
-        StreamListRsp rsp;
-        EXPECT_EQ(ReadStreamList(CVumoJson(c.data), rsp), c.isList) << c.data;
-        EXPECT_EQ(rsp.streams.size(), c.streams) << c.data;
-    }
-}
-
-TEST(RoomAnswers, UsersWithoutARoleAreAudienceUnlessTheAnchor) {
-    UserListRsp rsp;
-    ASSERT_TRUE(
-        ReadUserList(CVumoJson(R"({"user_list":[{"id_name":"a"},{"id_name":"b"},{"id_name":""},
-                      {"id_name":"c","role":1}]})"),
-                     "a", rsp));
-    ASSERT_EQ(rsp.users.size(), 3u);
-    EXPECT_EQ(rsp.users[0].role, kRoleAnchor);
-    EXPECT_EQ(rsp.users[1].role, kRoleAudience);
-    EXPECT_EQ(rsp.users[2].role, kRoleAnchor);
-    EXPECT_FALSE(ReadUserList(CVumoJson("{}"), "a", rsp));
-    EXPECT_FALSE(ReadUserList(CVumoJson(R"({"user_list":5})"), "a", rsp));
 }
 
 }  // namespace

@@ -1,46 +1,41 @@
 #include "kernel/module/push/push_client.h"
 
-#include <sys/socket.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 
-#include "av/settings/av_context.h"
-#include "av/settings/dns_task_pool.h"
 #include "base/log.h"
-#include "base/names.h"
-#include "base/net_address.h"
-#include "base/task_io.h"
-#include "kernel/module/push/push_cipher.h"
 
 namespace VUMO::ROOM {
 namespace {
 
-constexpr char kTag[] = "VumoPush";
+using namespace proto_vpush;
 
+constexpr char kTag[] = "VumoPush";
 constexpr uint32_t kHeartbeatIntervalMs = 15000;
+constexpr uint32_t kMinHeartbeatIntervalMs = 1000;  // whatever the server asks for
 constexpr uint32_t kHeartbeatTimeoutMs = 100000;
-constexpr unsigned kConnectTimeoutMs = 5000;
-constexpr unsigned kResolveTimeoutMs = 5000;
 constexpr unsigned kLoginTimeoutMs = 30000;
 constexpr unsigned kRetryConnectMs = 6000;
 
-const char* TimerName(unsigned id) {
-    switch (id) {
-        case VumoPushClient::kKeepAliveTimer:
-            return "KeepAliveTimer";
-        case VumoPushClient::kLoginTimer:
-            return "LoginTimer";
-        case VumoPushClient::kRetryConnectTimer:
-            return "RetryConnectTimer";
-        default:
-            return "ResolveTimer";
-    }
+template <typename Message>
+bool Parse(Message& message, const Head& head, std::string_view body, const char* name) {
+    if (head.error_code() == 0 && message.ParseFromArray(body.data(), int(body.size())))
+        return true;
+    TV_LOG(ESYSLOG_ERROR, "%s, parse packet failed, errcode=%d", name, int(head.error_code()));
+    return false;
 }
 
 }  // namespace
 
-VumoPushClient::VumoPushClient(const Setting& setting)
-    : m_setting(setting),
+VumoPushClient::VumoPushClient(PushUserGetter user)
+    : m_user(std::move(user)),
+      m_connector([this](int fd, const std::string& address) { OnConnected(fd, address); }),
+      m_socket(
+          {.packet = [this](const Head& head, std::string_view body) { HandlePacket(head, body); },
+           .unreadable = [this] { SetPushConnectionState(State::kIdle); },
+           .closed = [this] { OnClosed(); }}),
       m_heartbeatIntervalMs(kHeartbeatIntervalMs),
       m_heartbeatTimeoutMs(kHeartbeatTimeoutMs) {}
 
@@ -54,22 +49,30 @@ void VumoPushClient::Init() {
 
 void VumoPushClient::Uninit() {
     Reset();
-    KillTimer(kAllTimers);
 }
+
+template <typename... Params, typename... Args>
+bool VumoPushClient::Report(void (IVumoPushClientCallback::*notice)(Params...),
+                            const Args&... args) {
+    const uint64_t generation = m_generation;
+    if (m_callback) (m_callback->*notice)(args...);
+    return generation == m_generation;
+}
+
+// --- Begin and end ---
 
 bool VumoPushClient::PushLogin(uint64_t uid, const std::vector<PushServer>& servers,
                                const std::string& key, const std::string& token,
                                IVumoPushClientCallback* callback) {
     TV_LOG(ESYSLOG_DEBUG, "[PushLogin]");
-    if (key.size() < sizeof(TeaKey) || !callback || servers.empty()) {
+    if (key.size() < PushHandshake::kMinKeySize || !callback || servers.empty()) {
         TV_LOG(ESYSLOG_ERROR, "[PushLogin] key.empty() || !pCallback || vecServers.empty()");
         return false;
     }
     Reset();
     m_uid = uid;
     m_servers = servers;
-    m_key = key;
-    m_token = token;
+    m_handshake.SetKey(key, token);
     m_callback = callback;
     m_sessionID = 0;
     SetPushConnectionState(State::kConnecting);
@@ -78,12 +81,11 @@ bool VumoPushClient::PushLogin(uint64_t uid, const std::vector<PushServer>& serv
 
 bool VumoPushClient::PushRelogin(const std::string& key, const std::string& token,
                                  const std::vector<PushServer>& servers) {
-    if (key.size() < sizeof(TeaKey)) {
+    if (key.size() < PushHandshake::kMinKeySize) {
         TV_LOG(ESYSLOG_ERROR, "[PushRelogin] no usable key");
         return false;
     }
-    m_key = key;
-    m_token = token;
+    m_handshake.SetKey(key, token);
     if (const auto current = GetConnectedServer()) {
         const auto found = std::ranges::find(servers, *current);
         if (found != servers.end()) {
@@ -98,10 +100,11 @@ bool VumoPushClient::PushRelogin(const std::string& key, const std::string& toke
 
 void VumoPushClient::PushLogout(bool notify) {
     TV_LOG(ESYSLOG_DEBUG, "[PushLogout] current state %d", int(m_state));
-    if (IsLoggedIn()) DoLogoutReq();
-    const uint64_t generation = m_generation;
-    if (notify) SafeCallbackOnTcpLogout();
-    if (generation == m_generation) Reset();
+    if (IsLoggedIn())
+        if (const auto request = m_handshake.MakeLogout())
+            Send(MakeHead(CMD_LOGOUT_REQ), &*request);
+    if (notify && !Report(&IVumoPushClientCallback::OnPushLogout, true)) return;
+    Reset();
 }
 
 void VumoPushClient::Disconnect() {
@@ -109,11 +112,30 @@ void VumoPushClient::Disconnect() {
     Reset();
 }
 
+void VumoPushClient::Reset() {
+    ++m_generation;
+    m_state = State::kIdle;
+    m_callback = nullptr;
+    m_connector.Cancel();
+    m_socket.Close();
+    m_handshake.Forget();
+    KillTimer(kAllTimers);
+    m_servers.clear();
+    m_serverIndex = -1;
+    m_reconnectTries = 0;
+    m_uid = 0;
+    m_wasLoggedIn = false;
+    m_heartbeatIntervalMs = kHeartbeatIntervalMs;
+    m_heartbeatTimeoutMs = kHeartbeatTimeoutMs;
+}
+
 std::optional<PushServer> VumoPushClient::GetConnectedServer() const {
     if (!IsLoggedIn() || m_serverIndex < 0 || size_t(m_serverIndex) >= m_servers.size())
         return std::nullopt;
     return m_servers[m_serverIndex];
 }
+
+// --- States ---
 
 void VumoPushClient::LogState(State next) const {
     TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] current state: %d, next state: %d",
@@ -138,7 +160,6 @@ void VumoPushClient::SetPushConnectionState(State next) {
             m_state = next;
             if (StartConnection()) break;
             TV_LOG(ESYSLOG_ERROR, "[SetPushConnectionState] StartConnection failed");
-            LogState(State::kIdle);
             LeaveForIdle();
             break;
         case State::kHandShaking:
@@ -150,13 +171,14 @@ void VumoPushClient::SetPushConnectionState(State next) {
         case State::kWaitingToReconnect:
             if (m_state == State::kReconnecting) m_state = next;
             break;
-        case State::kLoggingIn:
+        case State::kLoggingIn: {
             m_state = next;
-            if (DoLoginReq()) break;
+            const CmdLoginReq request = m_handshake.MakeLogin(m_user());
+            if (Send(MakeHead(CMD_LOGIN_REQ), &request)) break;
             TV_LOG(ESYSLOG_ERROR, "[SetPushConnectionState], DoLoginReq failed");
-            LogState(State::kIdle);
             LeaveForIdle();
             break;
+        }
         case State::kLoggedIn:
             EnterLoggedIn();
             break;
@@ -168,95 +190,75 @@ void VumoPushClient::LeaveForIdle() {
         TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] nothing to do");
         return;
     }
-    const uint64_t generation = m_generation;
-    if (m_wasLoggedIn) {
-        TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] callback OnTcpDisconnect");
-        SafeCallbackOnTcpDisconnect();
-    } else {
-        TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] callback OnTcpLoginFailed");
-        SafeCallbackOnTcpLogin(false);
-    }
+    TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] callback %s",
+           m_wasLoggedIn ? "OnTcpDisconnect" : "OnTcpLoginFailed");
+    const bool isOurs = m_wasLoggedIn ? Report(&IVumoPushClientCallback::OnPushDisconnect)
+                                      : Report(&IVumoPushClientCallback::OnPushLogin, false);
     // The callback may have ended this connection itself, and begun another.
-    if (generation == m_generation) Reset();
+    if (isOurs) Reset();
 }
 
 void VumoPushClient::EnterHandShaking() {
-    if (m_state == State::kReconnecting) StopTimer(kRetryConnectTimer);
+    KillTimer(kRetryConnectTimer);
     // It still runs when an open connection logs in again, and would find no login.
-    StopTimer(kKeepAliveTimer);
+    KillTimer(kKeepAliveTimer);
     m_state = State::kHandShaking;
-    if (DoHandShakeReq()) {
-        StartTimer(kLoginTimer, kLoginTimeoutMs, true);
-        return;
-    }
-    LeaveForIdle();
+    if (DoHandShakeReq()) return StartTimer(kLoginTimer, kLoginTimeoutMs, true);
     TV_LOG(ESYSLOG_ERROR, "[SetPushConnectionState], DoHandShakeReq failed");
+    LeaveForIdle();
 }
 
 void VumoPushClient::EnterReconnecting() {
-    if (m_state == State::kHandShaking || m_state == State::kLoggingIn || IsLoggedIn()) {
-        StopTimer(kKeepAliveTimer);
-        StopTimer(kLoginTimer);
-    }
+    KillTimer(kKeepAliveTimer);
+    KillTimer(kLoginTimer);
     m_state = State::kReconnecting;
-    if (Reconnect()) {
-        StartTimer(kRetryConnectTimer, kRetryConnectMs, false);
-        return;
-    }
+    if (Reconnect()) return StartTimer(kRetryConnectTimer, kRetryConnectMs, false);
     TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] reconnect failed");
-    LogState(State::kIdle);
     LeaveForIdle();
 }
 
 void VumoPushClient::EnterLoggedIn() {
     m_state = State::kLoggedIn;
-    StopTimer(kLoginTimer);
+    KillTimer(kLoginTimer);
     StartTimer(kKeepAliveTimer, m_heartbeatIntervalMs, false);
+    TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] %s Success",
+           m_wasLoggedIn ? "Relogin" : "login");
     if (m_wasLoggedIn) {
-        TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] Relogin Success");
-        SafeCallbackOnTcpRelogin();
+        Report(&IVumoPushClientCallback::OnPushReloginSuccess);
     } else {
-        TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] login Success");
         m_wasLoggedIn = true;
-        SafeCallbackOnTcpLogin(true);
+        Report(&IVumoPushClientCallback::OnPushLogin, true);
     }
 }
 
-void VumoPushClient::Reset() {
-    ++m_generation;
-    m_reconnectTries = 0;
-    m_serverIndex = -1;
-    m_state = State::kIdle;
-    m_clientRandom.clear();
-    m_clientDigest.clear();
-    m_serverRandom.clear();
-    CloseSockets();
-    StopTimer(kKeepAliveTimer);
-    StopTimer(kLoginTimer);
-    StopTimer(kRetryConnectTimer);
-    m_wasLoggedIn = false;
-    m_uid = 0;
-    m_key.clear();
-    m_callback = nullptr;
-    m_servers.clear();
-    m_heartbeatIntervalMs = kHeartbeatIntervalMs;
-    m_heartbeatTimeoutMs = kHeartbeatTimeoutMs;
+void VumoPushClient::StartTimer(unsigned id, unsigned intervalMs, bool oneShot) {
+    TV_LOG(ESYSLOG_DEBUG, "[StartTimer] %u, %u ms", id, intervalMs);
+    SetTimer(intervalMs, id, oneShot);
 }
 
-void VumoPushClient::CloseSockets() {
-    ++m_lookup;
-    KillTimer(kResolveTimer);
-    m_connectingSocket.reset();
-    m_socket.reset();
-    m_received.clear();
-    m_pending.clear();
+void VumoPushClient::OnTimer(unsigned id) {
+    TV_LOG(ESYSLOG_DEBUG, "[VumoPushClient::OnTimer] %u, current state %d", id, int(m_state));
+    switch (id) {
+        case kKeepAliveTimer:
+            if (IsLoggedIn()) return DoKeepAliveReq();
+            return SetPushConnectionState(State::kIdle);
+        case kLoginTimer:
+            if (!IsLoggedIn()) SetPushConnectionState(State::kIdle);
+            return;
+        case kRetryConnectTimer:
+            if (m_state == State::kWaitingToReconnect) SetPushConnectionState(State::kReconnecting);
+            return;
+        default:
+            return;
+    }
 }
+
+// --- The connection ---
 
 bool VumoPushClient::StartConnection() {
-    TV_LOG(ESYSLOG_DEBUG, "[StartConnection]");
     while (m_serverIndex + 1 < int(m_servers.size())) {
         ++m_serverIndex;
-        if (TryConnectServer(m_servers[m_serverIndex])) return true;
+        if (m_connector.Connect(m_servers[m_serverIndex])) return true;
     }
     return false;
 }
@@ -269,7 +271,8 @@ bool VumoPushClient::Reconnect() {
     }
     TV_LOG(ESYSLOG_DEBUG, "[Reconnect] try reconnet count:%d", int(m_reconnectTries));
     ++m_reconnectTries;
-    if (!TryConnectServer(m_servers[m_serverIndex])) {
+    m_socket.Close();
+    if (!m_connector.Connect(m_servers[m_serverIndex])) {
         TV_LOG(ESYSLOG_WARNING,
                "[Reconnect] try reconnet failed immediately, wait for timer to retry.");
         m_state = State::kWaitingToReconnect;
@@ -277,151 +280,156 @@ bool VumoPushClient::Reconnect() {
     return true;
 }
 
-bool VumoPushClient::TryConnectServer(const PushServer& server) {
-    TV_LOG(ESYSLOG_DEBUG, "[TryConnectServer] connect ip %s, port %u", server.host.c_str(),
-           server.port);
-    CloseSockets();
-    if (vumonet_inet_pton4(server.host.c_str()) || vumonet_inet_pton6(server.host.c_str()))
-        return ConnectTo(server.host, server.port);
-    ResolveServer(server);
-    return true;
-}
-
-// On a thread for look-ups: this one also serves every recording.
-void VumoPushClient::ResolveServer(const PushServer& server) {
-    m_lookupTask = AV::GetDnsTasks().GetDNSTask();
-    StartTimer(kResolveTimer, kResolveTimeoutMs, true);
-    const auto resolve = [this, server, lookup = m_lookup,
-                          holder = CRefPtr<CRefCount>(m_runner.GetHolder()),
-                          task = CRefPtr<CVUMOTaskBase>(vumotask_get_current())] {
-        ResolvedAddressList list;
-        bool isLookedUp = false;
-        vumonet_getaddrinfo(server.host.c_str(), list, isLookedUp);
-        for (int i = 0; i < list.count; ++i)
-            TV_LOG(ESYSLOG_DEBUG, "[TryConnectServer] getaddrinfo %s",
-                   list.entries[i].text.c_str());
-        // The socket speaks IPv4 only. A name without an address fails at the connect.
-        const auto end = list.entries + list.count;
-        const auto found =
-            std::ranges::find(+list.entries, end, unsigned{AF_INET}, &ResolvedAddress::family);
-        const std::string address = found != end ? found->text : server.host;
-        const auto connect = [this, lookup, address, port = server.port] {
-            if (lookup != m_lookup) return;
-            StopTimer(kResolveTimer);
-            AV::GetDnsTasks().ResetDNSTaskTimeoutCount(m_lookupTask);
-            if (!ConnectTo(address, port)) HandleConnectFailed();
-        };
-        BASE::CVumoQueueRunner::PostTask(holder.get(), connect, task.get());
-    };
-    // Without a holder: it uses nothing of this object, which may be gone before the name is known.
-    BASE::CVumoQueueRunner::PostTask(static_cast<CRefCount*>(nullptr), resolve, m_lookupTask);
-}
-
-bool VumoPushClient::ConnectTo(const std::string& address, uint16_t port) {
-    m_connectedAddress = address;
-    m_connectingSocket.reset(vumonet_create_tcp_cnn_socket());
-    if (!m_connectingSocket) {
-        TV_LOG(ESYSLOG_NOTICE, "[TryConnectServer] create TCP socket failed");
-        return false;
-    }
-    m_connectingSocket->SetSink(this);
-    const bool isStarted = m_connectingSocket->Connect(address.c_str(), port, kConnectTimeoutMs);
-    TV_LOG(ESYSLOG_NOTICE,
-           "[TryConnectServer] ipaddr %s, port %d ,tcp connect timeout %u, result %s",
-           address.c_str(), port, kConnectTimeoutMs, BoolToString(isStarted));
-    return isStarted;
-}
-
-void VumoPushClient::OnConnected(bool success, CVUMOITCPCnnSocket* socket, bool /*closed*/) {
-    TV_LOG(ESYSLOG_DEBUG, "[OnConnected] bsuccess:%d, current state:%d", success, int(m_state));
-    if (m_state != State::kConnecting && m_state != State::kReconnecting) {
-        TV_LOG(ESYSLOG_NOTICE, "[OnConnected] state err state %d", int(m_state));
+void VumoPushClient::OnConnected(int fd, const std::string& address) {
+    const bool isGood = fd != PushConnector::kFailed;
+    TV_LOG(ESYSLOG_DEBUG, "[OnConnected] bsuccess:%d, current state:%d", isGood, int(m_state));
+    if (!Report(&IVumoPushClientCallback::OnDoPushInnerConnect, isGood, address)) {
+        if (isGood) close(fd);
         return;
     }
-    if (!success || !socket) {
-        HandleConnectFailed();
-        return;
+    if (!isGood) {
+        TV_LOG(ESYSLOG_ERROR, "[OnConnected] socket connect failed");
+        return SetPushConnectionState(m_state == State::kConnecting ? State::kConnecting
+                                                                    : State::kWaitingToReconnect);
     }
-    const uint64_t generation = m_generation;
-    if (m_callback) m_callback->OnDoPushInnerConnect(true, m_connectedAddress);
-    if (generation == m_generation) DoConnected();
-}
-
-void VumoPushClient::HandleConnectFailed() {
-    TV_LOG(ESYSLOG_ERROR, "[OnConnected] socket connect failed");
-    const uint64_t generation = m_generation;
-    if (m_callback) m_callback->OnDoPushInnerConnect(false, m_connectedAddress);
-    if (generation != m_generation) return;
-    SetPushConnectionState(m_state == State::kConnecting ? State::kConnecting
-                                                         : State::kWaitingToReconnect);
-}
-
-void VumoPushClient::DoConnected() {
-    TV_LOG(ESYSLOG_DEBUG, "[DoConnected] current state %d", int(m_state));
     m_unansweredHeartbeats = 0;
-    const int fd = m_connectingSocket->Detach();
-    CloseSockets();
-    m_socket.reset(vumonet_create_tcp_socket());
-    m_socket->SetSink(this);
-    m_socket->Attach(fd);
+    m_socket.Open(fd);
     SetPushConnectionState(State::kHandShaking);
 }
 
-void VumoPushClient::OnClose(CVUMOITCPSocket* /*socket*/) {
+void VumoPushClient::OnClosed() {
     TV_LOG(ESYSLOG_DEBUG, "[OnClose], current state %d", int(m_state));
-    if (m_state <= State::kConnecting) {
-        SetPushConnectionState(State::kIdle);
-        return;
-    }
     const uint64_t generation = m_generation;
     SetPushConnectionState(State::kReconnecting);
-    if (generation == m_generation) SafeCallbackOnTcpReconnecting();
+    if (generation == m_generation) Report(&IVumoPushClientCallback::OnPushReconnecting);
 }
 
-void VumoPushClient::StartTimer(unsigned id, unsigned intervalMs, bool oneShot) {
-    StopTimer(id);
-    TV_LOG(ESYSLOG_DEBUG, "[Start%s]", TimerName(id));
-    SetTimer(intervalMs, id, oneShot);
-}
+// --- What the client and the server say to each other ---
 
-void VumoPushClient::StopTimer(unsigned id) {
-    TV_LOG(ESYSLOG_DEBUG, "[Stop%s]", TimerName(id));
-    KillTimer(id);
-}
-
-void VumoPushClient::OnTimer(unsigned id) {
-    switch (id) {
-        case kKeepAliveTimer:
-            if (IsLoggedIn()) {
-                DoKeepAliveReq();
-                break;
-            }
-            TV_LOG(ESYSLOG_NOTICE,
-                   "[VumoPushClient::OnTimer] fire keep alive timer, but current is not login");
-            SetPushConnectionState(State::kIdle);
-            break;
-        case kLoginTimer:
-            if (IsLoggedIn()) {
-                StopTimer(kLoginTimer);
-                break;
-            }
-            TV_LOG(ESYSLOG_NOTICE, "[VumoPushClient::OnTimer] fire login timer, current state %d",
-                   int(m_state));
-            SetPushConnectionState(State::kIdle);
-            break;
-        case kRetryConnectTimer:
-            TV_LOG(ESYSLOG_NOTICE, "[VumoPushClient::OnTimer] retry connect, current state %d",
-                   int(m_state));
-            if (m_state == State::kWaitingToReconnect) SetPushConnectionState(State::kReconnecting);
-            break;
-        case kResolveTimer:
-            AV::GetDnsTasks().IncDNSTaskTimeoutCount(m_lookupTask);
-            ++m_lookup;
-            HandleConnectFailed();
-            break;
+void VumoPushClient::HandlePacket(const Head& head, std::string_view body) {
+    TV_LOG(ESYSLOG_DEBUG, "%s, cmd=%d, seq=%d", "[ProcessRecvPacket]", int(head.cmd()),
+           int(head.seq()));
+    switch (head.cmd()) {
+        case CMD_HANDSHAKE_RSP:
+            return DoHandShakeRes(head, body);
+        case CMD_LOGIN_RSP:
+            return DoLoginRes(head, body);
+        case CMD_HEARTBEAT_RSP:
+            return DoKeepAliveRes(head, body);
+        case CMD_PUSH_REQ:
+            return DoPushReq(head, body);
+        case CMD_MERGE_PUSH_REQ:
+            return DoMergePushReq(head, body);
         default:
-            break;
+            return;  // an answer to the logout, or of a newer server
     }
+}
+
+Head VumoPushClient::MakeHead(uint32_t command) const {
+    static std::atomic<uint32_t> lastSeq{0};
+    Head head;
+    head.set_appid(m_user().appID);
+    head.set_uid(m_uid);
+    head.set_session_id(m_sessionID);
+    head.set_kind(HEAD_KIND_PUSH);
+    head.set_cmd(command);
+    head.set_seq(++lastSeq);
+    return head;
+}
+
+bool VumoPushClient::Send(const Head& head, const MessageLite* body) {
+    TV_LOG(ESYSLOG_DEBUG, "%s cmd:%d, seq: %u session id is %d", "[SendToServer]", int(head.cmd()),
+           head.seq(), int(head.session_id()));
+    return m_socket.Send(head, body);
+}
+
+bool VumoPushClient::DoHandShakeReq() {
+    const Head head = MakeHead(CMD_HANDSHAKE_REQ);
+    const CmdHandShakeReq request = m_handshake.MakeHandShake(m_user(), head.seq());
+    return Send(head, &request);
+}
+
+void VumoPushClient::DoHandShakeRes(const Head& head, std::string_view body) {
+    const bool isGood = head.error_code() == 0 && m_handshake.TakeHandShake(body);
+    if (!isGood)
+        TV_LOG(ESYSLOG_ERROR, "%s, parse packet failed, errcode=%d", "[DoHandShakeRes]",
+               int(head.error_code()));
+    if (Report(&IVumoPushClientCallback::OnDoPushInnerHandShake, isGood))
+        SetPushConnectionState(isGood ? State::kLoggingIn : State::kIdle);
+}
+
+void VumoPushClient::DoLoginRes(const Head& head, std::string_view body) {
+    if (m_wasLoggedIn) m_reconnectTries = 0;
+    CmdLoginRsp answer;
+    bool isGood = Parse(answer, head, body, "DoLoginRes");
+    if (isGood) {
+        m_sessionID = head.session_id();
+        isGood = m_handshake.Check(answer);
+        if (!isGood) TV_LOG(ESYSLOG_ERROR, "%s, check md5 failed", "DoLoginRes");
+    }
+    if (isGood) SetHeartbeat(answer.hb_interval(), answer.hb_timeout());
+    if (Report(&IVumoPushClientCallback::OnDoPushInnerLogin, int(head.error_code())))
+        SetPushConnectionState(isGood ? State::kLoggedIn : State::kIdle);
+}
+
+void VumoPushClient::SetHeartbeat(uint32_t intervalMs, uint32_t timeoutMs) {
+    if (intervalMs != 0) m_heartbeatIntervalMs = std::max(intervalMs, kMinHeartbeatIntervalMs);
+    if (timeoutMs != 0) m_heartbeatTimeoutMs = timeoutMs;
+    TV_LOG(ESYSLOG_DEBUG, "[SetHeartbeat] interval:%u, timeout:%u", m_heartbeatIntervalMs,
+           m_heartbeatTimeoutMs);
+}
+
+void VumoPushClient::DoKeepAliveReq() {
+    if (uint64_t{m_unansweredHeartbeats} * m_heartbeatIntervalMs >= m_heartbeatTimeoutMs) {
+        TV_LOG(ESYSLOG_ERROR, "[DoKeepAliveReq] is timeout: %d", int(m_heartbeatTimeoutMs));
+        return SetPushConnectionState(State::kIdle);
+    }
+    ++m_unansweredHeartbeats;
+    const CmdHeartBeatReq request;
+    Send(MakeHead(CMD_HEARTBEAT_REQ), &request);
+}
+
+void VumoPushClient::DoKeepAliveRes(const Head& head, std::string_view body) {
+    CmdHeartBeatRsp answer;
+    if (!Parse(answer, head, body, "[DoKeepAliveRes]")) return;
+    m_unansweredHeartbeats = 0;
+    SetHeartbeat(answer.hb_interval(), answer.hb_timeout());
+    // Not before the login: the timer's tick would find none.
+    if (IsLoggedIn()) StartTimer(kKeepAliveTimer, m_heartbeatIntervalMs, false);
+}
+
+void VumoPushClient::DoPushReq(const Head& head, std::string_view body) {
+    CmdPushReq push;
+    if (!Parse(push, head, body, "[DoPushReq]")) return;
+    TV_LOG(ESYSLOG_DEBUG, "[DoPushReq] %u, %zu bytes", push.subcmd(), push.payload().size());
+    if (!Report(&IVumoPushClientCallback::OnPushed, push.subcmd(), push.payload(), false)) return;
+    if (!IsLoggedIn() || push.need_ack() == 0) return;
+
+    CmdPushRsp answer;
+    answer.set_subcmd(push.subcmd());
+    answer.set_push_id(push.push_id());
+    answer.set_push_id64(push.push_id64());
+    answer.set_need_ack(push.need_ack());
+    answer.set_push_tag(push.push_tag());
+    if (push.has_push_stamp()) answer.set_push_stamp(push.push_stamp());
+    Send(MakeHead(CMD_PUSH_RSP), &answer);
+}
+
+void VumoPushClient::DoMergePushReq(const Head& head, std::string_view body) {
+    CmdMergePushReq push;
+    if (!Parse(push, head, body, "[DoMergePushReq]")) return;
+    CmdMergePushRsp answer;
+    for (const CmdMergePushInfo& item : push.items()) {
+        TV_LOG(ESYSLOG_DEBUG, "[DoMergePushReq] %u, %zu bytes", item.subcmd(),
+               item.payload().size());
+        if (!Report(&IVumoPushClientCallback::OnPushed, item.subcmd(), item.payload(), true))
+            return;
+        CmdMergePushRspInfo& answered = *answer.add_items();
+        answered.set_subcmd(item.subcmd());
+        answered.set_push_id(item.push_id());
+        answered.set_push_tag(item.push_tag());
+    }
+    if (IsLoggedIn() && push.need_ack() != 0) Send(MakeHead(CMD_MERGE_PUSH_RSP), &answer);
 }
 
 }  // namespace VUMO::ROOM

@@ -1,4 +1,4 @@
-// The one TCP connection over which the room service pushes what happens in the rooms.
+// The one TCP connection over which the service pushes what happens.
 //
 // PushLogin() walks the server list, shakes hands and logs in; from then on the connection is kept
 // alive, and made again for as long as the heartbeat time-out allows when it breaks. How a login
@@ -10,61 +10,40 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "base/queue_runner.h"
-#include "base/tcp_cnn_socket.h"
-#include "base/tcp_socket.h"
 #include "base/timer.h"
 #include "kernel/module/push/push_callback.h"
-#include "kernel/module/push/setting.h"
-
-class CVUMOTaskIO;
-
-namespace google::protobuf {
-class MessageLite;
-}
-namespace proto_vpush {
-class Head;
-}
+#include "kernel/module/push/push_connector.h"
+#include "kernel/module/push/push_handshake.h"
+#include "kernel/module/push/push_socket.h"
+#include "kernel/module/push/push_user.h"
 
 namespace VUMO::ROOM {
 
-struct PushServer {
-    std::string host;  // an address, or a name
-    uint16_t port = 0;
-
-    friend bool operator==(const PushServer&, const PushServer&) = default;
-};
-
-class VumoPushClient final : public CVUMOITCPSocketSink,
-                             public CVUMOTimer,
-                             public CVUMOITCPCnnSocketSink {
+class VumoPushClient final : public CVUMOTimer {
 public:
     // Timers; each does its work in OnTimer().
     static constexpr unsigned kKeepAliveTimer = 100001;
     static constexpr unsigned kLoginTimer = 100002;
     static constexpr unsigned kRetryConnectTimer = 100003;
-    static constexpr unsigned kResolveTimer = 100004;
 
-    // The setting must outlive the client.
-    explicit VumoPushClient(const Setting& setting);
+    explicit VumoPushClient(PushUserGetter user);
     ~VumoPushClient() override;
 
     void Init();
     // Ends the connection without a report, as Disconnect() does.
     void Uninit();
 
-    // uid, key and token come from the room's HTTP login; the key has at least 16 bytes. False, and
-    // no change: an argument is empty. True: OnPushLogin() reports, maybe before this returns.
+    // uid, key and token come from a login over HTTP; the key has at least 16 bytes. False, and no
+    // change: an argument is empty. True: OnPushLogin() reports, maybe before this returns.
     bool PushLogin(uint64_t uid, const std::vector<PushServer>& servers, const std::string& key,
                    const std::string& token, IVumoPushClientCallback* callback);
-    // Logs in again over the open connection, with the key and token of a newer room login. Only
-    // while IsLoggedIn(). False, and no change: the key is too short. True: OnPushLogin() reports.
+    // Logs in again over the open connection, with the key and token of a newer login. Only while
+    // IsLoggedIn(). False, and no change: the key is too short. True: OnPushLogin() reports.
     bool PushRelogin(const std::string& key, const std::string& token,
                      const std::vector<PushServer>& servers);
     // With notify, OnPushLogout() is called before this returns.
@@ -77,11 +56,6 @@ public:
     // Nothing unless logged in.
     std::optional<PushServer> GetConnectedServer() const;
 
-    // Events of the sockets and timers.
-    void OnConnected(bool success, CVUMOITCPCnnSocket* socket, bool closed) override;
-    void OnRecv(CVUMOITCPSocket* socket) override;
-    void OnSend(CVUMOITCPSocket* socket) override;
-    void OnClose(CVUMOITCPSocket* socket) override;
     void OnTimer(unsigned id) override;
 
 private:
@@ -97,7 +71,6 @@ private:
     using Head = proto_vpush::Head;
     using MessageLite = google::protobuf::MessageLite;
 
-    // push_client.cpp: connection and states.
     void SetPushConnectionState(State next);
     void LogState(State next) const;
     void LeaveForIdle();
@@ -105,87 +78,51 @@ private:
     void EnterReconnecting();
     void EnterLoggedIn();
     void Reset();
+
     bool StartConnection();
     bool Reconnect();
-    bool TryConnectServer(const PushServer& server);
-    void ResolveServer(const PushServer& server);
-    bool ConnectTo(const std::string& address, uint16_t port);
-    void HandleConnectFailed();
-    void DoConnected();
-    void CloseSockets();
-    void StartTimer(unsigned id, unsigned intervalMs, bool oneShot);
-    void StopTimer(unsigned id);
+    void OnConnected(int fd, const std::string& address);
+    void OnClosed();
 
-    // push_reports.cpp: the guards around the callback.
-    void SafeCallbackOnTcpLogin(bool ok);
-    void SafeCallbackOnTcpLogout();
-    void SafeCallbackOnTcpReconnecting();
-    void SafeCallbackOnTcpRelogin();
-    void SafeCallbackOnTcpDisconnect();
-
-    // push_commands.cpp: what goes over the connection.
-    void ProcessRecvPacket();
     void HandlePacket(const Head& head, std::string_view body);
-    bool SendToServer(const Head& head, const MessageLite* body);
-    void Flush();
     Head MakeHead(uint32_t command) const;
+    bool Send(const Head& head, const MessageLite* body);
     bool DoHandShakeReq();
-    bool DoHandShakeRes(const Head& head, std::string_view body);
-    bool DoLoginReq();
-    bool DoLoginRes(const Head& head, std::string_view body);
-    bool DoLogoutReq();
-    bool DoKeepAliveReq();
-    bool DoKeepAliveRes(const Head& head, std::string_view body);
-    bool DoPushReq(const Head& head, std::string_view body);
-    bool DoMergePushReq(const Head& head, std::string_view body);
-    std::string SessionDigest() const;
+    void DoHandShakeRes(const Head& head, std::string_view body);
+    void DoLoginRes(const Head& head, std::string_view body);
+    void DoKeepAliveReq();
+    void DoKeepAliveRes(const Head& head, std::string_view body);
+    // Takes over what the server says; 0 means no change.
+    void SetHeartbeat(uint32_t intervalMs, uint32_t timeoutMs);
+    void DoPushReq(const Head& head, std::string_view body);
+    void DoMergePushReq(const Head& head, std::string_view body);
 
-    // push_handlers.cpp: the payloads of pushes, JSON texts. One that can't be read is dropped.
-    void HandlePush(uint32_t subCommand, const std::string& payload);
-    void HandleMergedPush(uint32_t subCommand, const std::string& payload);
-    void HandleRecvUserInfoMsg(const std::string& payload);
-    void HandleRecvKickoutMsg(const std::string& payload);
-    void HandleRecvStreamAdded(const std::string& payload);
-    void HandleRecvStreamDeleted(const std::string& payload);
-    void HandleRecvStreamUpdated(const std::string& payload);
-    void HandleRecvRoomMsg(const std::string& payload);
-    void HandleRecvConversationMsg(const std::string& payload);
-    void HandleRecvBigRoomMessage(const std::string& payload);
-    void HandleRecvReliableMessage(const std::string& payload);
-    void HandleRecvPushLiveMsg(const std::string& payload, uint32_t subCommand);
+    void StartTimer(unsigned id, unsigned intervalMs, bool oneShot);
+    // Calls the callback, if there is one. False: the connection that it was about is gone.
+    template <typename... Params, typename... Args>
+    bool Report(void (IVumoPushClientCallback::*notice)(Params...), const Args&... args);
 
-    const Setting& m_setting;
+    const PushUserGetter m_user;
     IVumoPushClientCallback* m_callback = nullptr;
     State m_state = State::kIdle;
     // Rises with every Reset(): whoever called out sees that the connection he worked for is gone.
     uint64_t m_generation = 0;
 
-    std::unique_ptr<CVUMOITCPCnnSocket> m_connectingSocket;
-    std::unique_ptr<CVUMOITCPSocket> m_socket;
-    std::string m_received;  // not yet a whole packet
-    std::string m_pending;   // packets that the socket has not taken yet
+    PushConnector m_connector;
+    PushSocket m_socket;
+    PushHandshake m_handshake;
 
     std::vector<PushServer> m_servers;
     int m_serverIndex = -1;  // of the latest attempt
-    std::string m_connectedAddress;
     uint32_t m_reconnectTries = 0;
-    uint64_t m_lookup = 0;  // number of the latest name look-up; answers of others are late
-    CVUMOTaskIO* m_lookupTask = nullptr;
 
     uint64_t m_uid = 0;
-    std::string m_key;
-    std::string m_token;
     bool m_wasLoggedIn = false;  // since PushLogin() or PushRelogin()
     uint32_t m_sessionID = 0;
-    std::string m_clientRandom;
-    std::string m_clientDigest;
-    std::string m_serverRandom;
 
     uint32_t m_heartbeatIntervalMs;
     uint32_t m_heartbeatTimeoutMs;
     uint32_t m_unansweredHeartbeats = 0;
-
-    BASE::CVumoQueueRunner m_runner;
 };
 
 }  // namespace VUMO::ROOM

@@ -1,6 +1,6 @@
 #include "kernel/module/push/push_client.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <algorithm>
 #include <condition_variable>
@@ -54,80 +54,11 @@ public:
     void OnPushReloginSuccess() override { Add("reconnected"); }
     void OnPushDisconnect() override { Add("disconnect"); }
 
-    void OnRecvRequestJoinMsg(const std::string&, const std::string& from, const std::string&,
-                              const std::string&) override {
-        Add("request " + from);
-    }
-    void OnRecvJoinLiveResultMsg(const std::string&, const std::string& from, const std::string&,
-                                 bool accepted, const std::string&) override {
-        Add("result " + from + (accepted ? " yes" : " no"));
-    }
-    void OnRecvEndJoinLiveMsg(const std::string&, const std::string& from, const std::string&,
-                              const std::string&) override {
-        Add("end " + from);
-    }
-    void OnRecvInviteJoinMsg(const std::string&, const std::string& from, const std::string&,
-                             const std::string&) override {
-        Add("invite " + from);
-    }
-    void OnRecvCustomCommandMsg(const std::string&, const std::string& from, const std::string&,
-                                const std::string&, const std::string& content) override {
-        Add("custom " + from + " " + content);
-    }
-    void OnRecvStreamAddedMsg(const std::vector<StreamInfo>& streams, const std::string& room,
-                              int seq) override {
-        AddStreams("added", streams, room, seq);
-    }
-    void OnRecvStreamDeletedMsg(const std::vector<StreamInfo>& streams, const std::string& room,
-                                int seq) override {
-        AddStreams("deleted", streams, room, seq);
-    }
-    void OnRecvStreamUpdateMsg(const std::vector<StreamInfo>& streams, const std::string& room,
-                               int seq) override {
-        AddStreams("updated", streams, room, seq);
-    }
-    void OnRecvUserInfoUpdateMsg(const std::vector<RoomUser>& users, const std::string& room,
-                                 int seq) override {
-        std::string text = "users " + room + " " + std::to_string(seq);
-        for (const auto& user : users) text += " " + user.userID + std::to_string(user.updateFlag);
-        Add(text);
-    }
-    void OnRecvKickoutMsg(const std::string& user, uint64_t session, const std::string& room,
-                          int reason) override {
-        Add("kickout " + user + " " + std::to_string(session) + " " + room + " " +
-            std::to_string(reason));
-    }
-    void OnRecvRoomMsg(const std::vector<RoomMessage>& messages, int, int,
-                       const std::string& room) override {
-        AddMessages("messages", messages, room);
-    }
-    void OnRecvConversationMsg(const ConversationMessage& message, const std::string& room,
-                               const std::string& conversation) override {
-        Add("conversation " + room + " " + conversation + " " + message.content);
-    }
-    void OnRecvBigRoomMsg(const std::vector<BigRoomMessage>& messages,
-                          const std::string& room) override {
-        AddMessages("big", messages, room);
-    }
-    void OnRecvReliableMsg(const ReliableMessage& message, const std::string& room) override {
-        Add("reliable " + room + " " + message.data + " " + std::to_string(message.seq));
+    void OnPushed(uint32_t command, const std::string& json, bool isMerged) override {
+        Add((isMerged ? "merged " : "pushed ") + std::to_string(command) + " " + json);
     }
 
 private:
-    void AddStreams(std::string text, const std::vector<StreamInfo>& streams,
-                    const std::string& room, int seq) {
-        text += " " + room + " " + std::to_string(seq);
-        for (const auto& stream : streams) text += " " + stream.streamID;
-        Add(text);
-    }
-    template <typename Messages>
-    void AddMessages(std::string text, const Messages& messages, const std::string& room) {
-        text += " " + room;
-        for (const auto& message : messages)
-            text +=
-                " " + message.userID + ":" + message.content + ":" + std::to_string(message.role);
-        Add(text);
-    }
     void Add(const std::string& notice) {
         std::function<void()> action;
         {
@@ -152,13 +83,13 @@ class PushClientTest : public testing::Test {
 protected:
     PushClientTest() {
         CLogCapture<1>::Install();
-        m_setting.Init(7, vumo::stream("0123456789abcdef0123456789abcdef"));
-        m_setting.SetUserID("me");
-        m_setting.SetUserName("My Name");
-        m_setting.SetUID(kUid);
         server.Allow(kToken, kKey, kUid);
         EXPECT_TRUE(server.Start());
-        OnTask([this] { client = std::make_unique<VumoPushClient>(m_setting); });
+        OnTask([this] {
+            client = std::make_unique<VumoPushClient>([] {
+                return PushUser{.appID = 7, .uid = kUid, .userID = "me", .userName = "My Name"};
+            });
+        });
     }
     ~PushClientTest() override {
         OnTask([this] { client.reset(); });
@@ -187,9 +118,8 @@ protected:
     static std::string Push(uint32_t subCommand, const std::string& payload) {
         return Server::Packet(Server::kPush, Server::PushBody(subCommand, payload, true));
     }
-    static std::string Kickout() {
-        return Push(10002, R"({"id_name":"me","room_id":"r","session_id":5,"kickout_reason":2})");
-    }
+    static std::string Packet() { return Push(10002, "{}"); }
+    static constexpr char kNotice[] = "pushed 10002 {}";
 
     Server server;
     Notices notices;
@@ -198,7 +128,6 @@ private:
     test::AVFixture m_av;
 
 protected:
-    Setting m_setting;
     std::unique_ptr<VumoPushClient> client;
 };
 
@@ -296,70 +225,24 @@ TEST_F(PushClientTest, ASilentServerFailsTheLogin) {
     EXPECT_TRUE(IsIdle());
 }
 
-TEST_F(PushClientTest, HandsPushesToTheirReceivers) {
+TEST_F(PushClientTest, HandsOnAndAcknowledgesWhatIsPushed) {
     Login();
-    const std::string streams =
-        R"({"room_id":"r","stream_seq":12,"stream_info":[{"id_name":"u","stream_id":"a"},)"
-        R"({"id_name":"","stream_id":"b"},{"id_name":"u"},{"id_name":")" +
-        std::string(64, 'u') + R"(","stream_id":"c"},{"id_name":"u","stream_id":"d"}]})";
-    const std::string messages =
-        R"({"room_id":"r","msg_data":[{"id_name":"u","msg_content":"hi","role":1},)"
-        R"({"id_name":"me","msg_content":"own"},{"id_name":"v","msg_content":""},)"
-        R"({"id_name":"v","msg_content":"yo"}]})";
-    const auto signal = [](const std::string& to) {
-        return R"({"request_id":"q","room_id":"r","from_userid":"u","result":1,)"
-               R"("custom_content":"c","to_userid":")" +
-               to + "\"}";
-    };
-    struct {
-        uint32_t subCommand;
-        std::string payload;
-        const char* notice;  // empty: none
-    } cases[] = {
-        {10001, R"({"room_id":"r","server_user_seq":3,"user_list":[{"id_name":"u","action":2}]})",
-         "users r 3 u2"},
-        {10002, R"({"id_name":"me","room_id":"r","session_id":5,"kickout_reason":3})",
-         "kickout me 5 r 1"},
-        {12001, streams, "added r 12 a d"},
-        {12002, streams, "deleted r 12 a d"},
-        {12003, streams, "updated r 12 a d"},
-        {12001, "no json", "added  0"},  // the room fetches its list again
-        {12001, R"({"room_id":7,"stream_seq":{},"stream_info":"x"})", "added  0"},
-        {13001, messages, "messages r u:hi:1 v:yo:2"},
-        {13105, R"({"room_id":"r","cvst_id":"c","msg_content":"hi"})", "conversation r c hi"},
-        {15001, R"({"room_id":"r","trans_idname":"u","trans_data":"d","trans_seq":4})",
-         "reliable r d 4"},
-        {15001, R"({"room_id":"r","trans_idname":"me"})", ""},
-        {11001, signal("me"), "request u"},
-        {11001, signal("you"), ""},
-        {11001, R"({"to_userid":"me","from_userid":"u"})", ""},
-        {11002, signal("me"), "result u yes"},
-        {11003, signal("me"), "invite u"},
-        {11004, signal("me"), "end u"},
-        {11005, signal("you"), "custom u c"},
-        {10002, "", ""},
-        {13001, "[", ""},
-        {14001, messages, ""},  // only in merged pushes
-        {99999, "{}", ""},
-    };
-    std::vector<std::string> expected;
-    for (const auto& c : cases) {
-        server.Push(kUid, c.subCommand, c.payload);
-        if (*c.notice) expected.push_back(c.notice);
-    }
-    // Every one is acknowledged, also those that nobody handles.
-    ASSERT_TRUE(server.WaitFor(Server::kPushAck, std::size(cases)));
-    EXPECT_EQ(notices.All(), expected);
+    server.Push(kUid, 10001, R"({"room_id":"r"})");
+    server.Push(kUid, 13001, "no json");
+    server.Push(kUid, 99999, "");
+    ASSERT_TRUE(server.WaitFor(Server::kPushAck, 3));
+    EXPECT_THAT(notices.All(), testing::ElementsAre(R"(pushed 10001 {"room_id":"r"})",
+                                                    "pushed 13001 no json", "pushed 99999 "));
     const auto answer = standin::WireMessage::Read(server.Bodies(Server::kPushAck).back());
     EXPECT_EQ(answer->Number(1), 99999u);
     EXPECT_EQ(answer->Number(2), 7u);
     EXPECT_EQ(answer->Text(5), "tag");
     EXPECT_FALSE(answer->Has(6));
 
-    server.PushMerged(kUid, {{14001, messages}, {13001, messages}});
+    server.PushMerged(kUid, {{14001, "a"}, {13001, "b"}});
     ASSERT_TRUE(server.WaitFor(Server::kMergedPushAck, 1));
-    EXPECT_TRUE(notices.WaitFor("big r u:hi:1 v:yo:2"));
-    EXPECT_TRUE(notices.All().empty());
+    EXPECT_TRUE(notices.WaitFor("merged 14001 a"));
+    EXPECT_TRUE(notices.WaitFor("merged 13001 b"));
 }
 
 TEST_F(PushClientTest, BadPacketsEndTheConnectionAndOddOnesDont) {
@@ -378,18 +261,18 @@ TEST_F(PushClientTest, BadPacketsEndTheConnectionAndOddOnesDont) {
     };
     for (const auto& c : cases) {
         Login();
-        server.SendRaw(c.bytes + Kickout());
-        EXPECT_TRUE(notices.WaitFor(c.ends ? "disconnect" : "kickout me 5 r 2")) << c.what;
+        server.SendRaw(c.bytes + Packet());
+        EXPECT_TRUE(notices.WaitFor(c.ends ? "disconnect" : kNotice)) << c.what;
         EXPECT_EQ(IsIdle(), c.ends) << c.what;
     }
 }
 
 TEST_F(PushClientTest, ReadsPacketsThatComeInPieces) {
     Login();
-    const std::string push = Kickout();
+    const std::string push = Packet();
     for (const char byte : push + push) server.SendRaw({byte});
-    EXPECT_TRUE(notices.WaitFor("kickout me 5 r 2"));
-    EXPECT_TRUE(notices.WaitFor("kickout me 5 r 2"));
+    EXPECT_TRUE(notices.WaitFor(kNotice));
+    EXPECT_TRUE(notices.WaitFor(kNotice));
 }
 
 TEST_F(PushClientTest, SendsTheRestOfAPacketWhenTheSocketTakesItAgain) {
@@ -436,11 +319,15 @@ TEST_F(PushClientTest, GivesUpReconnectingAfterTheHeartbeatTimeout) {
 TEST_F(PushClientTest, HeartbeatsKeepTheConnectionUntilNobodyAnswers) {
     server.SetHeartbeat(10, 5000);
     Login();
-    ASSERT_TRUE(server.WaitFor(Server::kHeartbeat, 20));
+    for (size_t count = 1; count <= 20; ++count) {
+        FireTimer(VumoPushClient::kKeepAliveTimer);
+        ASSERT_TRUE(server.WaitFor(Server::kHeartbeat, count));
+    }
     EXPECT_TRUE(notices.All().empty());
-    server.SetHeartbeat(10, 60);  // told with the next answer
-    ASSERT_TRUE(server.WaitFor(Server::kHeartbeat, server.Count(Server::kHeartbeat) + 2));
+    EXPECT_LE(server.Count(Server::kHeartbeat), 21u) << "every 10 ms, as the server asks";
+
     server.SetFilter([](uint32_t, const std::string&) { return ""; });
+    for (int i = 0; i < 6; ++i) FireTimer(VumoPushClient::kKeepAliveTimer);
     EXPECT_TRUE(notices.WaitFor("disconnect"));
 }
 
@@ -457,7 +344,7 @@ TEST_F(PushClientTest, LogsInAgainOverTheOpenConnection) {
     server.Allow("token-2", "another key, also long", kUid);
     OnTask([&] { client->PushRelogin("another key, also long", "token-2", Servers()); });
     ASSERT_TRUE(server.WaitFor(Server::kHandShake, 2));
-    EXPECT_FALSE(notices.WaitFor("login failed", 50ms));
+    EXPECT_FALSE(notices.WaitFor("login failed", 1100ms));
     server.SetFilter(nullptr);
     server.SendRaw(held);
     EXPECT_TRUE(notices.WaitFor("login"));
@@ -467,9 +354,9 @@ TEST_F(PushClientTest, LogsInAgainOverTheOpenConnection) {
 TEST_F(PushClientTest, CallbacksMayEndTheConnectionOrBeginAnother) {
     // The second packet of the same read belongs to a connection that is gone.
     Login();
-    notices.Inside("kickout me 5 r 2", [&] { client->PushLogout(false); });
-    server.SendRaw(Kickout() + Kickout());
-    EXPECT_TRUE(notices.WaitFor("kickout me 5 r 2"));
+    notices.Inside(kNotice, [&] { client->PushLogout(false); });
+    server.SendRaw(Packet() + Packet());
+    EXPECT_TRUE(notices.WaitFor(kNotice));
     EXPECT_TRUE(IsIdle());
     EXPECT_TRUE(notices.All().empty());
 

@@ -1,4 +1,4 @@
-#include "kernel/module/push/setting.h"
+#include "room/setting.h"
 
 #include <atomic>
 #include <utility>

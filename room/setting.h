@@ -1,5 +1,4 @@
-// What all rooms and their push connection share: application, user, network type and the addresses
-// of the room service.
+// What all rooms share: application, user, network type and the addresses of the room service.
 //
 // Written on the room task; any thread reads and gets whole copies. Until Init() gives an
 // application ID no URL is built, and setters only store their values.
@@ -22,8 +21,6 @@ constexpr int kNetTypeUnknown = 32;
 class Setting {
 public:
     static constexpr const char* kPlatformName = "Linux";
-    static constexpr uint32_t kTerminalType = 5;
-    static constexpr uint32_t kProtocolVersion = 0x62010501;
     static constexpr const char* kVersionText = "NO VERSION INFO. NOT BUILT BY SCRIPT.";
 
     Setting();

@@ -1,0 +1,78 @@
+#include "kernel/module/push/push_socket.h"
+
+#include <utility>
+
+#include "base/log.h"
+
+namespace VUMO::ROOM {
+namespace {
+
+constexpr char kTag[] = "VumoPush";
+
+// Heartbeats and acknowledgements of a server that takes nothing any more. Its silence ends the
+// connection; until then further packets are refused.
+constexpr size_t kMaxPending = kMaxPushBody;
+
+}  // namespace
+
+void PushSocket::Open(int fd) {
+    Close();
+    m_socket.reset(vumonet_create_tcp_socket());
+    m_socket->SetSink(this);
+    m_socket->Attach(fd);
+}
+
+void PushSocket::Close() {
+    ++m_connection;
+    m_socket.reset();
+    m_received.clear();
+    m_pending.clear();
+}
+
+void PushSocket::OnRecv(CVUMOITCPSocket* socket) {
+    const int available = socket ? socket->GetRecvAvailable() : 0;
+    std::string bytes(size_t(available > 0 ? available : 0), '\0');
+    const int count = bytes.empty() ? 0 : socket->Recv(bytes.data(), available);
+    if (count <= 0) {
+        TV_LOG(ESYSLOG_ERROR, "[OnRecv], nothing to read: %d of %d", count, available);
+        return m_events.unreadable();
+    }
+    m_received.append(bytes, 0, size_t(count));
+    HandOut();
+}
+
+void PushSocket::HandOut() {
+    const uint64_t connection = m_connection;
+    std::string received = std::exchange(m_received, {});
+    size_t at = 0;
+    for (;;) {
+        const PushPacket packet = ReadPushPacket(std::string_view(received).substr(at));
+        if (packet.status == PushPacket::Status::kIncomplete) break;
+        if (packet.status == PushPacket::Status::kBad) {
+            TV_LOG(ESYSLOG_ERROR, "%s, bad packet", "ProcessRecvPacket");
+            return m_events.unreadable();
+        }
+        m_events.packet(packet.head, packet.body);
+        if (connection != m_connection) return;
+        at += packet.size;
+    }
+    received.erase(0, at);
+    m_received = std::move(received);
+}
+
+bool PushSocket::Send(const proto_vpush::Head& head, const google::protobuf::MessageLite* body) {
+    const auto packet = WritePushPacket(head, body);
+    if (!packet || !m_socket || m_pending.size() + packet->size() > kMaxPending) return false;
+    m_pending += *packet;
+    Flush();
+    return true;
+}
+
+// What the socket doesn't take now goes out when it is writable again.
+void PushSocket::Flush() {
+    if (!m_socket || m_pending.empty()) return;
+    const int sent = m_socket->Send(m_pending.data(), unsigned(m_pending.size()));
+    if (sent > 0) m_pending.erase(0, size_t(sent));
+}
+
+}  // namespace VUMO::ROOM

@@ -1,0 +1,199 @@
+#include "room/room_messages.h"
+
+#include <algorithm>
+
+#include "base/log.h"
+#include "room/public_records.h"
+
+namespace VUMO::ROOM {
+namespace {
+
+constexpr char kTag[] = "RoomShow";
+constexpr char kPath[] = "/tivora/im";
+constexpr int kSendCommand = 3001;
+constexpr int kPullCommand = 3002;
+constexpr size_t kMaxContent = 512;
+constexpr size_t kMaxPushedContent = 511;
+constexpr size_t kMaxPulledUserID = 511;
+constexpr int kPageSize = 50;
+constexpr size_t kMaxDelivered = 1000;
+constexpr int kMaxPageFailures = 6;  // two minutes with the waits below
+constexpr unsigned kRetryMs = 2000;  // doubled with every failure
+
+std::vector<RoomMessage> ReadMessages(const AV::CVumoJson& list, size_t maxUserID,
+                                      size_t maxContent) {
+    std::vector<RoomMessage> messages;
+    for (unsigned i = 0, count = list.GetArraySize(); i < count; ++i) {
+        const AV::CVumoJson item = list[i];
+        RoomMessage message{.userID = item["id_name"].GetStdString(),
+                            .userName = item["nick_name"].GetStdString(),
+                            .role = item.HasMember("role") ? item["role"].GetInt() : kRoleAudience,
+                            .messageID = item["msg_id"].GetUInt64(),
+                            .category = item["msg_category"].GetInt(),
+                            .type = item["msg_type"].GetInt(),
+                            .priority = item["msg_priority"].GetInt(),
+                            .content = item["msg_content"].GetStdString(),
+                            .sendTime = item["send_time"].GetUInt64()};
+        if (!message.userID.empty() && message.userID.size() <= maxUserID &&
+            !message.content.empty() && message.content.size() <= maxContent)
+            messages.push_back(std::move(message));
+    }
+    return messages;
+}
+
+std::vector<VumoRoomMessage> MakeRoomMessageArray(const std::vector<RoomMessage>& messages) {
+    return MakeArray<VumoRoomMessage>(messages, [](VumoRoomMessage& to, const RoomMessage& from) {
+        to.role = from.role;
+        CopyText(to.content, from.content);
+        to.messageID = from.messageID;
+        to.type = from.type;
+        to.priority = from.priority;
+        to.category = from.category;
+        to.sendTime = from.sendTime;
+    });
+}
+
+}  // namespace
+
+void RoomMessages::Reset() {
+    KillTimer(kAllTimers);
+    m_pull = {};
+    m_delivered.clear();
+}
+
+void RoomMessages::SendRoomMessage(VumoMessageType type, VumoMessageCategory category,
+                                   VumoMessagePriority priority, const std::string& content,
+                                   int seq) {
+    if (const int error = Refuse("SendRoomMessage", {{content, kMaxContent}}))
+        return m_room.callbacks.OnSendRoomMessage(error, nullptr, seq, 0u);
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::SendRoomMessage] seq %d, %zu bytes", seq,
+           content.size());
+    m_room.Ask({.path = kPath,
+                .name = "SendRoomMessage",
+                .members = RequestMembers(kSendCommand, {{"msg_content", content},
+                                                         {"msg_type", type},
+                                                         {"msg_category", category},
+                                                         {"msg_priority", priority}}),
+                .msgs = {{"type", type},
+                         {"category", category},
+                         {"priority", priority},
+                         {"RoomId", m_room.info.session.roomID},
+                         {"messageContent", content},
+                         {"sendSeq", uint32_t(seq)}}},
+               [this, seq](const RoomAnswer& answer) {
+                   TV_LOG(ESYSLOG_NOTICE, "[OnSendRoomMessage] %d", answer.result);
+                   const uint64_t id = AnswerContents(answer)["msg_id"].GetUInt64();
+                   const std::string roomID = m_room.info.session.roomID;
+                   m_room.callbacks.OnSendRoomMessage(answer.result, roomID.c_str(), seq, id);
+               });
+}
+
+RoomRequest RoomMessages::MakePull(VumoMessagePriority priority, bool ascending, int messageID,
+                                   int count) {
+    return {.path = kPath,
+            .name = "GetRoomMessage",
+            .members = RequestMembers(kPullCommand, {{"msg_id", messageID},
+                                                     {"msg_priority", priority},
+                                                     {"msg_count", count},
+                                                     {"sort_type", ascending ? 0 : 1}}),
+            .msgs = {{"fromMessageId", messageID},
+                     {"prioroty", uint32_t(priority)},
+                     {"messageCount", uint32_t(count)}},
+            .hidesAnswer = true};
+}
+
+void RoomMessages::GetRoomMessage(VumoMessagePriority priority, bool ascending, int messageID,
+                                  int count) {
+    int error = Refuse("GetRoomMessage");
+    if (!error && count <= 0) {
+        TV_LOG(ESYSLOG_ERROR, "[GetRoomMessage] messageCount is 0");
+        error = kRoomBadArgument;
+    }
+    if (error) return m_room.callbacks.OnGetRoomMessage(error, nullptr, 0u, nullptr, false);
+    m_room.Ask(MakePull(priority, ascending, messageID, count), [this, ascending](
+                                                                    const RoomAnswer& answer) {
+        const AV::CVumoJson contents = AnswerContents(answer);
+        const int current = contents["ret_msg_id"].GetInt();
+        const bool hasMore =
+            ascending ? current != contents["server_msg_id"].GetInt() : current > 1;
+        const auto array = MakeRoomMessageArray(
+            ReadMessages(contents["msg_data"], kMaxPulledUserID, std::string::npos));
+        TV_LOG(ESYSLOG_NOTICE, "[OnGetRoomMessageContent] errorCode %d, currentSeq %d, count %zu",
+               answer.result, current, array.size());
+        const std::string roomID = m_room.info.session.roomID;
+        m_room.callbacks.OnGetRoomMessage(answer.result, array.data(), unsigned(array.size()),
+                                          roomID.c_str(), hasMore);
+    });
+}
+
+// --- Messages of the others ---
+
+bool RoomMessages::OnPush(uint32_t command, const AV::CVumoJson& push) {
+    if (command != kPushRoomMessage) return false;
+    const int last = push["ret_msg_id"].GetInt();
+    const int newest = push["server_msg_id"].GetInt();
+    const AV::CVumoJson list = push["msg_data"];
+    TV_LOG(ESYSLOG_NOTICE, "[OnRecvRoomMsg] count %u, seq %d of %d", list.GetArraySize(), last,
+           newest);
+    if (list.GetArraySize() > 0) {
+        Deliver(ReadMessages(list, kMaxUserID, kMaxPushedContent));
+        return true;
+    }
+    m_pull.newest = std::max(m_pull.newest, newest);
+    if (m_pull.isRunning || last >= newest) return true;
+    m_pull.isRunning = true;
+    m_pull.next = last;
+    m_pull.failures = 0;
+    PullPage();
+    return true;
+}
+
+void RoomMessages::OnReady() {
+    if (m_pull.isRunning && m_pull.failures > 0) SetTimer(1, 1, true);
+}
+
+void RoomMessages::PullPage() {
+    if (!m_pull.isRunning || !m_room.IsLoggedIn()) return;
+    m_room.Ask(MakePull(kPriorityDefault, true, m_pull.next, kPageSize),
+               [this](const RoomAnswer& answer) { OnPage(answer); });
+}
+
+void RoomMessages::OnPage(const RoomAnswer& answer) {
+    const AV::CVumoJson contents = AnswerContents(answer);
+    if (!contents.IsValid()) {
+        TV_LOG(ESYSLOG_ERROR, "[OnGetRoomMessageContent] errorCode %d, page %d", answer.result,
+               m_pull.next);
+        if (++m_pull.failures > kMaxPageFailures) {
+            m_pull = {};
+        } else {
+            SetTimer(kRetryMs << (m_pull.failures - 1), 1, true);
+        }
+        return;
+    }
+    m_pull.failures = 0;
+    const int current = contents["ret_msg_id"].GetInt();
+    m_pull.newest = std::max(m_pull.newest, contents["server_msg_id"].GetInt());
+    // Pages that don't advance would go on for ever.
+    if (current < m_pull.newest && current >= m_pull.next) {
+        m_pull.next = current + 1;
+        PullPage();
+    } else {
+        m_pull = {};
+    }
+    Deliver(ReadMessages(contents["msg_data"], kMaxPulledUserID, std::string::npos));
+}
+
+void RoomMessages::Deliver(Messages messages) {
+    const std::string self = m_room.setting.GetUserID();
+    std::erase_if(messages, [&](const RoomMessage& message) {
+        if (message.userID == self) return true;
+        return message.messageID != 0 && !m_delivered.insert(message.messageID).second;
+    });
+    while (m_delivered.size() > kMaxDelivered) m_delivered.erase(m_delivered.begin());
+    if (messages.empty()) return;
+    const std::string roomID = m_room.info.session.roomID;
+    const auto array = MakeRoomMessageArray(messages);
+    m_room.callbacks.OnRecvRoomMessage(array.data(), unsigned(array.size()), roomID.c_str());
+}
+
+}  // namespace VUMO::ROOM

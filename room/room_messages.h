@@ -1,0 +1,61 @@
+// Messages to everybody in the room: sends and fetches them, and delivers those of the others.
+//
+// When more was sent than the service pushes, it says only up to where there are messages. They are
+// then pulled page by page, one page at a time.
+#pragma once
+
+#include <cstdint>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "base/timer.h"
+#include "room/room_feature.h"
+
+namespace VUMO::ROOM {
+
+struct RoomMessage {
+    std::string userID;
+    std::string userName;
+    int32_t role = 0;
+    uint64_t messageID = 0;
+    int32_t category = 0;
+    int32_t type = 0;
+    int32_t priority = 0;
+    std::string content;
+    uint64_t sendTime = 0;
+};
+
+class RoomMessages final : public RoomFeature, public CVUMOTimer {
+public:
+    using RoomFeature::RoomFeature;
+
+    void SendRoomMessage(VumoMessageType type, VumoMessageCategory category,
+                         VumoMessagePriority priority, const std::string& content, int seq);
+    void GetRoomMessage(VumoMessagePriority priority, bool ascending, int messageID, int count);
+
+    bool OnPush(uint32_t command, const AV::CVumoJson& push) override;
+    void OnReady() override;
+    void Reset() override;
+    // A page that failed is asked for again.
+    void OnTimer(unsigned /*id*/) override { PullPage(); }
+
+private:
+    using Messages = std::vector<RoomMessage>;
+
+    RoomRequest MakePull(VumoMessagePriority priority, bool ascending, int messageID, int count);
+    void PullPage();
+    void OnPage(const RoomAnswer& answer);
+    // Without this user's and those that were delivered already.
+    void Deliver(Messages messages);
+
+    struct Pull {
+        bool isRunning = false;
+        int next = 0;      // first message of the page asked for
+        int newest = 0;    // that the service has told of
+        int failures = 0;  // of this page
+    } m_pull;
+    std::set<uint64_t> m_delivered;  // the newest ones
+};
+
+}  // namespace VUMO::ROOM
