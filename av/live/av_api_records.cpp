@@ -94,7 +94,9 @@ void VumoAVApiImpl::NotifyRecordEnd(int engineChannel, const std::string& stream
                                     const std::string& path) {
     const auto ended = m_records.TakeEnd(engineChannel, path);
     if (!ended) return;
-    if (reason == 0) reason = ended->reason;
+    // Why it was stopped says more than that it was stopped too early.
+    if (reason == 0 || (reason == AVE::kRecordEndNothingCame && ended->reason != 0))
+        reason = ended->reason;
     if (engineChannel >= AVE::GetMaxChannels())
         return m_callbacks.OnExternalRecordEnd(engineChannel, ended->path.c_str(), reason);
     m_callbacks.OnRecordEnd(streamID.c_str(), ended->path.c_str(), reason);

@@ -17,8 +17,9 @@ enum class EngineMode : int {
 };
 
 // Reasons of OnRecordEnd that the engine gives itself. The others come from the file writer:
-// 0 normal end, 1 other failure, 2 path too long, 3 file or folder can't be opened, 4 disk full,
+// 0 normal end, 2 path too long, 3 file or folder can't be opened, 4 disk full,
 // 5 container or track can't be made, 6 container header refused, 7 bad descriptor, 8 write error.
+inline constexpr int kRecordEndNothingCame = 1;    // stopped before its first frame
 inline constexpr int kRecordEndRefused = 9;        // no such channel, or not in this mode
 inline constexpr int kRecordEndBadContainer = 10;  // the path's extension names no container
 

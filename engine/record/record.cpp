@@ -275,7 +275,8 @@ void CRecord::ReportBegin() {
 void CRecord::Close() {
     // No picture came at all: what waited for one is the record.
     WriteHeldAudio();
-    if (m_settings.writeMetadata && m_isOpen) WriteMetadata();
+    if (m_settings.writeMetadata && m_isOpen && m_begun) WriteMetadata();
+    if (!m_begun && !Failure()) m_failure = RecordEvent::NothingCame;
     const int64_t end = std::max(m_lastAudioTs, m_lastVideoTs);
     m_main.End(end);
     m_separateAudio.End(end);

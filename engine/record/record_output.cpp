@@ -1,5 +1,6 @@
 #include "engine/record/record_output.h"
 
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -44,7 +45,10 @@ bool CRecordOutput::OpenFile(const std::string& path) {
 }
 
 bool CRecordOutput::OpenPlaylist(const std::string& path) {
-    if (m_playlist.Open(path, m_settings.seconds)) return true;
+    if (m_playlist.Open(path, m_settings.seconds)) {
+        m_playlistPath = path;
+        return true;
+    }
     LogError("[ERROR] Muxer -- %d open file failed:%s, reason:%d\n", m_settings.instance,
              path.c_str(), errno);
     Fail(RecordEvent::OpenFailed);
@@ -153,6 +157,17 @@ void CRecordOutput::End(int64_t ts) {
     CloseFile(ts, m_announceEnd);
     if (!m_playlist.Close())
         Fail(errno == ENOSPC ? RecordEvent::DiskFull : RecordEvent::WriteFailed);
+    if (m_isFirst) RemoveUnused();
+}
+
+// Only files that the record made: the application may have named a device or a link.
+void CRecordOutput::RemoveUnused() const {
+    for (const std::string& path : {m_lastPath, m_playlistPath}) {
+        struct stat info;
+        if (!path.empty() && !m_settings.toSink && lstat(path.c_str(), &info) == 0 &&
+            S_ISREG(info.st_mode))
+            unlink(path.c_str());
+    }
 }
 
 void CRecordOutput::Announce(const std::string& path, int64_t begin, int64_t end) const {

@@ -44,7 +44,7 @@ public:
     bool IsTimeSpent(int64_t ts) const;
     // Ends the file; the next frame begins another.
     void Rotate(int64_t ts) { CloseFile(ts, true); }
-    // Ends the last file and the playlist.
+    // Ends the last file and the playlist. What was opened and never used is removed.
     void End(int64_t ts);
 
     // The path of the newest file.
@@ -55,6 +55,7 @@ private:
     bool OpenFile(const std::string& path);
     bool OpenPlaylist(const std::string& path);
     void CloseFile(int64_t ts, bool announce);
+    void RemoveUnused() const;
     void Announce(const std::string& path, int64_t begin, int64_t end) const;
     void Fail(RecordEvent event);
     std::string NextName(const std::string& extension);
@@ -66,6 +67,7 @@ private:
     std::unique_ptr<CRecordFile> m_file;
     std::unique_ptr<CContainer> m_container;  // writes into m_file
     CHlsPlaylist m_playlist;
+    std::string m_playlistPath;
     std::string m_playlistTime;
     std::string m_lastPath;
     int m_segments = 0;

@@ -30,7 +30,8 @@ enum class RecordEvent : int {
     Ended = 6,
     DiskFull = 7,
     BadDescriptor = 8,
-    WriteFailed = 9,  // I/O error, a data sink that refuses, or a disk too slow for the stream
+    WriteFailed = 9,   // I/O error, a data sink that refuses, or a disk too slow for the stream
+    NothingCame = 10,  // stopped before its first frame; it leaves no file
 };
 
 // Who learns of a record. Each may be empty. All are called on the muxer's thread (PathTooLong on

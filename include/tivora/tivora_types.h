@@ -36,7 +36,7 @@ enum VumoErrorCode : int {
 // with which the play failed.
 enum VumoRecordEndReason : int {
     kRecordEndedWell = 0,
-    kRecordFailed = 1,
+    kRecordFailed = 1,  // also when it was stopped before its first frame; it leaves no file
     kRecordPathTooLong = 2,
     kRecordFileNotOpened = 3,
     kRecordDiskFull = 4,

@@ -237,7 +237,11 @@ TEST_F(EngineTest, RestartsWhileStreamsRun) {
             EXPECT_TRUE(m_receiver.WaitFor([&] { return m_receiver.records[path].begun == 1; }));
         }
         EXPECT_EQ(m_engine->Stop(), 0);
-        EXPECT_EQ(m_receiver.records[path].ends, std::vector{0}) << "round " << round;
+        // A record that was stopped too early for any frame is no success.
+        const auto& record = m_receiver.records[path];
+        EXPECT_EQ(record.ends, std::vector{record.begun ? 0 : kRecordEndNothingCame})
+            << "round " << round;
+        EXPECT_EQ(std::filesystem::exists(path), record.begun > 0);
     }
 }
 

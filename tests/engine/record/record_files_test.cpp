@@ -235,6 +235,20 @@ TEST(RecordFiles, NeverTakeTheNameOfAnother) {
     EXPECT_EQ(names.size(), 50u);
 }
 
+TEST(RecordFiles, RecordWithoutAFrameIsNoSuccessAndLeavesNoFile) {
+    const TempDir dir;
+    for (const auto& [name, type, separate] :
+         {std::tuple("a.mp4", MuxType::Mp4, 0), std::tuple("a.m3u8", MuxType::Hls, 0),
+          std::tuple("a.flv", MuxType::Flv, 1), std::tuple("a.m3u8", MuxType::Hls, 1)}) {
+        TestRecord record;
+        record.settings.writeMetadata = true;
+        record.Record({}, type, dir.File(name), kStreamBoth, 2, separate);
+        record.muxer.Stop();
+        EXPECT_EQ(record.Events().back(), RecordEvent::NothingCame) << name;
+    }
+    EXPECT_TRUE(std::filesystem::is_empty(dir.File("")));
+}
+
 TEST(RecordFiles, ShortRecordWithoutAPictureHoldsItsAudio) {
     const TempDir dir;
     const Clip clip = EncodeClip({.video = "", .seconds = 1});
