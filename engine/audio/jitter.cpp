@@ -39,7 +39,8 @@ CJitter::CJitter(MemberDelegate<int64_t()> clock)
 
 int CJitter::SetContext(CEngineContext* context) {
     m_context = context;
-    return context->AddTickSink(Bind(this, &CJitter::OnTick));
+    context->AddTickSink(Bind(this, &CJitter::OnTick));
+    return 0;
 }
 
 ModulePin CJitter::GetInputPin(int /*index*/) {

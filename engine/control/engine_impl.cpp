@@ -140,6 +140,7 @@ int CEngineImpl::Stop() {
     }
     for (auto& channel : m_channels) channel->Record().Finish();
     m_graph.Stop();
+    m_receivers.ForgetPlayingChannels();
     m_cloudRecorder = false;
     Log("[INFO] engine -- stopped\n");
     Log("[INFO] engine -- destroy\n");

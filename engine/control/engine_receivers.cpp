@@ -1,5 +1,6 @@
 #include "engine/control/engine_receivers.h"
 
+#include <algorithm>
 #include <iterator>
 
 #include "engine/framework/log.h"
@@ -14,11 +15,20 @@ void CEngineReceivers::SetMediaSide(CEngine::MediaSideFunction function, void* u
 
 void CEngineReceivers::SetPlaying(int channel, bool playing) {
     std::lock_guard lock(m_playingMutex);
-    if (playing)
-        m_playing.insert(channel);
-    else
-        m_playing.erase(channel);
+    const auto known = std::ranges::find(m_playing, channel);
+    if (playing && known == m_playing.end()) m_playing.push_back(channel);
+    if (!playing && known != m_playing.end()) m_playing.erase(known);
     Log("[Info] engine -- active play channels count: %d\n", int(m_playing.size()));
+}
+
+std::vector<int> CEngineReceivers::PlayingChannels() const {
+    std::lock_guard lock(m_playingMutex);
+    return m_playing;
+}
+
+void CEngineReceivers::ForgetPlayingChannels() {
+    std::lock_guard lock(m_playingMutex);
+    m_playing.clear();
 }
 
 void CEngineReceivers::OnPlayBegin(int channel, const char* url, uint64_t userValue) {

@@ -3,9 +3,9 @@
 #include <atomic>
 #include <cstdint>
 #include <mutex>
-#include <set>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "engine/control/engine.h"
 
@@ -35,12 +35,16 @@ public:
                       uint32_t second);
     void OnMediaSide(int channel, const uint8_t* data, int size);
 
+    // The channels that play, in the order in which they began.
+    std::vector<int> PlayingChannels() const;
+    void ForgetPlayingChannels();
+
 private:
-    // Keeps and logs the channels that play. One may begin or end twice.
+    // One may begin or end twice.
     void SetPlaying(int channel, bool playing);
 
-    std::mutex m_playingMutex;
-    std::set<int> m_playing;
+    mutable std::mutex m_playingMutex;
+    std::vector<int> m_playing;   // in the order in which they began
     std::mutex m_mediaSideMutex;  // a function is only called with its own pointer
     CEngine::MediaSideFunction m_mediaSide = nullptr;
     void* m_mediaSideUser = nullptr;

@@ -66,11 +66,10 @@ int CCenter::Uninit() {
     return 0;
 }
 
-int CCenter::SetRecordPaused(bool running) {
+void CCenter::SetRecordRunning(bool running) {
     std::lock_guard lock(m_recordMutex);
     if (running && !m_recordRunning) m_recordClock += kTick;
     m_recordRunning = running;
-    return 0;
 }
 
 int CCenter::SetTickDelegate(MemberDelegate<int()> delegate) {

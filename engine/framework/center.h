@@ -27,9 +27,9 @@ public:
     int Stop() override;
     int Uninit() override;
 
-    // Whether the record clock runs: false pauses the mixed record and drops its frames, true
-    // resumes it and advances the clock by one tick. It runs from construction.
-    int SetRecordPaused(bool running);
+    // Pausing drops the mixed record's frames and stops its clock; going on advances it by one
+    // tick. It runs from construction.
+    void SetRecordRunning(bool running);
     // Units of 100 ns: 10000000 / frames a second.
     void SetVideoFramePeriod(int32_t period) { m_videoPeriod = period; }
 

@@ -1,26 +1,6 @@
 #include "engine/framework/engine_context.h"
 
-#include "engine/framework/log.h"
-
 namespace AVE {
-
-int CEngineContext::AddTickSink(MemberDelegate<int()> sink) {
-    if (m_sinks.size() >= kMaxTickSinks) {
-        Log("[ERROR] context -- add tick sink failed\n");
-        return -1;
-    }
-    m_sinks.push_back(std::move(sink));
-    return 0;
-}
-
-int CEngineContext::AddVideoTickSink(MemberDelegate<int(double)> sink) {
-    if (m_videoSinks.size() >= kMaxTickSinks) {
-        Log("[ERROR] context -- add video tick sink failed\n");
-        return -1;
-    }
-    m_videoSinks.push_back(std::move(sink));
-    return 0;
-}
 
 void CEngineContext::VideoTick(int64_t clock) {
     for (const auto& sink : m_videoSinks) sink(static_cast<double>(clock) / 10000000);

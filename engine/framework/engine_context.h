@@ -16,14 +16,14 @@ namespace AVE {
 // clock stands. Lives as long as the engine.
 class CEngineContext {
 public:
-    static constexpr size_t kMaxTickSinks = 52;
     static constexpr size_t kMaxServices = 3;
 
     // Called on every tick, in the order they were added: first the video sinks, with the
     // clock in seconds, and the video mix; then the audio sinks and the audio mix.
-    // -1 when the table is full.
-    int AddTickSink(MemberDelegate<int()> sink);
-    int AddVideoTickSink(MemberDelegate<int(double clockSeconds)> sink);
+    void AddTickSink(MemberDelegate<int()> sink) { m_sinks.push_back(std::move(sink)); }
+    void AddVideoTickSink(MemberDelegate<int(double clockSeconds)> sink) {
+        m_videoSinks.push_back(std::move(sink));
+    }
     void SetMixDelegate(MemberDelegate<int()> mix) { m_mix = std::move(mix); }
     void SetVideoMixDelegate(MemberDelegate<int(int64_t clock)> mix) {
         m_videoMix = std::move(mix);

@@ -48,12 +48,12 @@ TEST_F(CenterTest, StampsVideoOnTheGridOfItsFrameRate) {
 
 TEST_F(CenterTest, PausedRecordDropsFramesAndItsClockStands) {
     Ticks(2);
-    center.SetRecordPaused(false);
+    center.SetRecordRunning(false);
     Ticks(10);
     Send(0);
     Send(1);
-    center.SetRecordPaused(true);
-    center.SetRecordPaused(true);
+    center.SetRecordRunning(true);
+    center.SetRecordRunning(true);
     Send(0);
     EXPECT_EQ(audio, (std::vector<int64_t>{600000}));
     EXPECT_TRUE(video.empty());
@@ -103,13 +103,6 @@ TEST_F(CenterTest, TimerRunsBetweenStartAndStop) {
         center.Stop();  // no tick touches this round's locals any more
     }
     center.Uninit();
-}
-
-TEST(EngineContext, RefusesTheSinkThatIsOneTooMany) {
-    CEngineContext context;
-    for (size_t i = 0; i < CEngineContext::kMaxTickSinks; ++i)
-        EXPECT_EQ(context.AddTickSink([] { return 0; }), 0);
-    EXPECT_EQ(context.AddTickSink([] { return 0; }), -1);
 }
 
 }  // namespace
