@@ -58,6 +58,9 @@ int VideoEncoder::SetEncodeParams(const VideoEncodeParams& params) {
 int VideoEncoder::Encode(const MediaFrame& picture, bool forceKeyFrame,
                          const EncodedFrameCallback& onFrame) {
     if (!m_open) return -1;
+    const bool otherSize =
+        picture.format.width != m_format.width || picture.format.height != m_format.height;
+    if ((picture.flags & kFrameFormat) && otherSize) return -1;  // its format is still to come
     const bool convert = m_format.codec != kPictureI420;
     if (convert && m_converter.Convert(picture, m_converted) != 0) return -1;
     const MediaFrame& source = convert ? m_converted : picture;

@@ -33,7 +33,8 @@ ModulePin CMixInput::Pin() {
 
 int CMixInput::OnFrame(MediaFrame& frame) {
     // Decoders pass encoded frames on as well.
-    if (frame.format.codec != kPictureI420 || frame.planes[0].length < 1) return 0;
+    const bool isPicture = (frame.flags & kFrameFormat) && frame.format.codec == kPictureI420;
+    if (!isPicture || frame.planes[0].length < 1) return 0;
     MediaFrame former;  // given back outside the lock
     std::lock_guard lock(m_mutex);
     former = std::move(m_picture);

@@ -15,8 +15,9 @@
 namespace AVE {
 
 // The video mixer: composes the pictures of all channels into one, as its layout says.
-// Input i takes the pictures of channel i; output 0 gives I420 pictures without time stamps, which
-// the clock centre sets, and their format ahead of the first and whenever their size changes.
+// Input i takes the pictures of channel i, each with its format; output 0 gives I420 pictures
+// without time stamps, which the clock centre sets, and their format ahead of the first and
+// whenever their size changes.
 //
 // The engine's clock paces it. It composes and sends on its own thread "video_mix_disp", between
 // StartDisplay and StopDisplay: from the first picture of any input on, or at once with

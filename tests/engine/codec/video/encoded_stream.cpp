@@ -5,6 +5,12 @@
 
 #include "engine/video/nal_units.h"
 
+// x265 3.5 keeps some 9 KB of every encoder that is closed.
+extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions();
+extern "C" const char* __lsan_default_suppressions() {
+    return "leak:libx265";
+}
+
 namespace test {
 
 int EncodedSink::KeyFrames() const {

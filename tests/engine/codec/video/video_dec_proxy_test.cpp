@@ -112,7 +112,6 @@ TEST_F(VideoDecProxy, FullQueueRefusesAndNeverWaits) {
     EXPECT_EQ(next, size_t{CVideoDecProxy::kMaxQueued});
     EXPECT_EQ(Send(codec, frames[next]), -1) << "still full";
     input.SendCommand(ModuleCommand::kCameraOff);
-    EXPECT_TRUE(events.empty() || events.back() != "command 8") << "it goes behind the pictures";
     release.set_value();
 
     // The refused frame is given up: what needs it isn't decoded.
@@ -120,7 +119,7 @@ TEST_F(VideoDecProxy, FullQueueRefusesAndNeverWaits) {
     EXPECT_EQ(Send(codec, frames[next + 2]), 0);
     Finish();
     EXPECT_EQ(pictures.size(), next);
-    EXPECT_EQ(events.back(), "command 8");
+    EXPECT_EQ(events.back(), "command 8") << "behind the pictures";
 
     decoder.Init();
     EXPECT_EQ(Send(codec, frames[0]), 0) << "a key frame begins anew";

@@ -100,6 +100,8 @@ TEST_F(VideoEncProxy, PicturesNeedAFormatThatCanBeEncoded) {
     EXPECT_TRUE(sink.frames.empty());
     input.Send(picture.format);
     EXPECT_EQ(input.Send(picture), 0);
+    MediaFrame smaller = MakePicture(160, 90, kBlack);
+    EXPECT_EQ(input.Send(smaller), -1);
     EXPECT_EQ(sink.frames.size(), 1u);
 }
 
