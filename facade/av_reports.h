@@ -61,6 +61,9 @@ private:
     void OnChannelNotify(void* value, AV::PublishChannelIndex index) override;
     void OnPassThroughNotify(void* a, void* b, void* c, void* d) override;
 
+    // A stream as the application names it. Null stays null. Any thread.
+    KeptText NameOf(const char* avStreamID) const;
+
     MainTask& m_main;
     CallbackCenter& m_callbacks;
     Plays& m_plays;

@@ -89,7 +89,8 @@ void CallbackCenter::OnPlayQualityUpdate(const char* streamID, const VUMO::AV::P
     TV_LOG(ESYSLOG_NOTICE,
            "[CallbackCenter::OnPlayQualityUpdate] pszStreamID: %s, quality: %d, fps: %.2f kbps: "
            "%.2f, akbps: %.2f, m_pRoomCB: %p",
-           Shown(streamID), q.quality, q.fps, q.videoKbps, q.audioKbps, Slot<ICallback>().Get());
+           ShownStream(streamID).c_str(), q.quality, q.fps, q.videoKbps, q.audioKbps,
+           Slot<ICallback>().Get());
     Slot<ICallback>().Run([&](auto& callback) {
         callback.OnPlayQualityUpdate(streamID, q.quality, q.fps, q.videoKbps, q.audioKbps);
     });
@@ -101,14 +102,14 @@ void CallbackCenter::OnPlayQualityUpdate(const char* streamID, const VUMO::AV::P
 void CallbackCenter::OnRecordBegin(const char* streamID, const char* path) {
     TV_LOG(ESYSLOG_NOTICE,
            "[CallbackCenter::OnRecordBegin] pszStreamID: %s, pszPath: %s, m_pRoomCB: %p",
-           Shown(streamID), Shown(path), Slot<ICallback>().Get());
+           ShownStream(streamID).c_str(), Shown(path), Slot<ICallback>().Get());
     Slot<ICallback>().Run([&](auto& callback) { callback.OnRecordBegin(streamID, path); });
 }
 
 void CallbackCenter::OnRecordEnd(const char* streamID, const char* path, int reason) {
     TV_LOG(ESYSLOG_NOTICE,
            "[CallbackCenter::OnRecordEnd] pszStreamID: %s, pszPath:%s, reason: %d, m_pRoomCB: %p",
-           Shown(streamID), Shown(path), reason, Slot<ICallback>().Get());
+           ShownStream(streamID).c_str(), Shown(path), reason, Slot<ICallback>().Get());
     Slot<ICallback>().Run([&](auto& callback) { callback.OnRecordEnd(streamID, path, reason); });
 }
 
@@ -116,7 +117,7 @@ void CallbackCenter::OnRecordVideoSizeChanged(const char* streamID, int width, i
     TV_LOG(ESYSLOG_NOTICE,
            "[CallbackCenter::OnRecordVideoSizeChanged] pszStreamID: %s, width: %d, height: %d, "
            "m_pRoomCB: %p",
-           Shown(streamID), width, height, Slot<ICallback>().Get());
+           ShownStream(streamID).c_str(), width, height, Slot<ICallback>().Get());
     Slot<ICallback>().Run(
         [&](auto& callback) { callback.OnRecordVideoSizeChanged(streamID, width, height); });
 }
@@ -125,7 +126,7 @@ void CallbackCenter::OnRecordRemoteMicOperation(const char* streamID, int operat
     TV_LOG(ESYSLOG_NOTICE,
            "[CallbackCenter::OnRecordRemoteMicOperation] pszStreamID: %s, operation: %d, reason: "
            "%d, m_pRoomCB: %p",
-           Shown(streamID), operation, reason, Slot<ICallback>().Get());
+           ShownStream(streamID).c_str(), operation, reason, Slot<ICallback>().Get());
     Slot<ICallback>().Run(
         [&](auto& callback) { callback.OnRecordRemoteMicOperation(streamID, operation, reason); });
 }
@@ -133,7 +134,7 @@ void CallbackCenter::OnRecordRemoteMicOperation(const char* streamID, int operat
 void CallbackCenter::OnRecordEvent(const char* streamID, int event) {
     TV_LOG(ESYSLOG_NOTICE,
            "[CallbackCenter::OnRecordEvent] pszStreamID: %s, event: %d, m_pRoomCB: %p",
-           Shown(streamID), event, Slot<ICallback>().Get());
+           ShownStream(streamID).c_str(), event, Slot<ICallback>().Get());
     Slot<ICallback>().Run([&](auto& callback) { callback.OnRecordEvent(streamID, event); });
 }
 

@@ -1,7 +1,11 @@
-// Which stream each play channel carries, and what is recorded of it. Written on "mt" only; every
-// operation but StreamIDOf() belongs there.
+// Which stream each play channel carries, and what is recorded of it. On "mt", but for StreamIDOf()
+// and GivenID().
+//
+// The application may add parameters to a stream ID, "stream?parameters". The AV layer names the
+// stream without them, so both mean one stream here; reports carry the text that was given.
 #pragma once
 
+#include <deque>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -13,7 +17,7 @@ struct PlayState {
 
     const int channel;
     Phase phase = Phase::Free;
-    std::string streamID;
+    std::string streamID;  // as the application gave it
     std::string params;
     std::string recordPath;  // empty: not recorded
     unsigned request = 0;    // a number for each use of the channel
@@ -21,6 +25,9 @@ struct PlayState {
 
     bool IsRecorded() const { return !recordPath.empty(); }
 };
+
+// What the AV layer calls the stream.
+std::string AVStreamID(const std::string& streamID);
 
 class PlayTable {
 public:
@@ -33,14 +40,21 @@ public:
     // is closed, and a disk may hang.
     PlayState* Assign(const std::string& streamID, const std::string& params);
     void Free(PlayState& play);
+    // The application names the stream in another way now.
+    void Rename(PlayState& play, const std::string& streamID);
 
     // Any thread. Empty for a free channel, or none.
     std::string StreamIDOf(int channel) const;
+    // The application's text for a stream of the AV layer's, also for a while after its play.
+    std::string GivenID(const std::string& avStreamID) const;
 
 private:
+    void SetGivenID(const std::string& streamID);  // with the lock held
+
     std::vector<PlayState> m_plays;
     unsigned m_requests = 0;
-    mutable std::mutex m_mutex;  // what StreamIDOf() reads
+    mutable std::mutex m_mutex;          // what StreamIDOf() and GivenID() read
+    std::deque<std::string> m_givenIDs;  // those with parameters, the newest first
 };
 
 }  // namespace VUMO::TIVORA

@@ -31,7 +31,7 @@ void Plays::DoStart(const std::string& streamID, void* view, VumoStreamExtraPlay
         TV_LOG(ESYSLOG_NOTICE,
                "KEY_PLAY [VumoTivoraImpl::StartPlayingStreamInner] Repeated Play Requeset, "
                "streamID: %s",
-               streamID.c_str());
+               ShownStream(streamID.c_str()).c_str());
         if (play->phase == PlayState::Phase::Requested) return;  // its outcome is still to come
         if (!play->IsRecorded()) {
             play->params = extra.params;
@@ -51,7 +51,7 @@ PlayState* Plays::Begin(const std::string& streamID, VumoStreamExtraPlayInfo ext
             ESYSLOG_ERROR,
             "KEY_PLAY [VumoTivoraImpl::StartPlayingStreamInner] stream: %s, NO FREE CHANNEL: %zu "
             "streams play already",
-            streamID.c_str(), m_table.All().size());
+            ShownStream(streamID.c_str()).c_str(), m_table.All().size());
         return nullptr;
     }
     // Reports of a former play of the stream may still be queued. This comes behind them.
@@ -62,19 +62,19 @@ PlayState* Plays::Begin(const std::string& streamID, VumoStreamExtraPlayInfo ext
     if (!AV::PlayStream(name.c_str(), unsigned(play->channel), &extra)) {
         TV_LOG(ESYSLOG_ERROR,
                "KEY_PLAY [VumoTivoraImpl::StartPlayingStreamInner] stream: %s, play refused",
-               streamID.c_str());
+               ShownStream(streamID.c_str()).c_str());
         m_table.Free(*play);
         return nullptr;
     }
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_PLAY [VumoTivoraImpl::StartPlayingStreamInner] stream: %s, channel: %d",
-           streamID.c_str(), play->channel);
+           ShownStream(streamID.c_str()).c_str(), play->channel);
     return play;
 }
 
 bool Plays::Stop(const char* streamID) {
     TV_LOG(ESYSLOG_NOTICE, "KEY_PLAY [VumoTivoraImpl::StopPlayingStream] stream: %s",
-           Shown(streamID));
+           ShownStream(streamID).c_str());
     if (!streamID) {
         TV_LOG(ESYSLOG_ERROR, "KEY_PLAY [VumoTivoraImpl::StopPlayingStream] refused: no stream ID");
         return false;
@@ -82,7 +82,7 @@ bool Plays::Stop(const char* streamID) {
     m_main.Run([this, streamID = std::string(streamID)] {
         if (PlayState* const play = Find(streamID)) return Stop(*play);
         TV_LOG(ESYSLOG_WARNING, "KEY_PLAY [VumoTivoraImpl::StopPlayingStream] stream: %s NOT FOUND",
-               streamID.c_str());
+               ShownStream(streamID.c_str()).c_str());
     });
     return true;
 }
@@ -94,7 +94,7 @@ void Plays::End(PlayState& play, int error) {
     SetView(nullptr, play.channel);
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_PLAY [VumoTivoraImpl::StopPlayingStream] Orbex StopPlayStream %s, channel: %d",
-           streamID.c_str(), play.channel);
+           ShownStream(streamID.c_str()).c_str(), play.channel);
     AV::StopPlayStream(streamID.c_str());
     m_table.Free(play);
 }
@@ -110,7 +110,8 @@ void Plays::StopAll() {
 void Plays::OnState(AV::VumoAVAPIState state, const std::string& streamID) {
     PlayState* const play = Find(streamID);
     TV_LOG(ESYSLOG_NOTICE, "KEY_PLAY [VumoTivoraImpl::OnPlayStateUpdate] stream: %s, state: %d%s",
-           streamID.c_str(), state, play && play->isHeard ? "" : ", of a former play");
+           ShownStream(streamID.c_str()).c_str(), state,
+           play && play->isHeard ? "" : ", of a former play");
     if (!play || !play->isHeard) return;
     if (state == AV::kStateBegin) {
         play->phase = PlayState::Phase::Started;
@@ -157,7 +158,8 @@ bool Plays::WithChannel(const char* function, const char* streamID,
     }
     m_main.Run([this, function, streamID = std::string(streamID), job = std::move(job)] {
         if (const PlayState* const play = Find(streamID)) return job(play->channel);
-        TV_LOG(ESYSLOG_WARNING, "[%s] stream %s is not played", function, streamID.c_str());
+        TV_LOG(ESYSLOG_WARNING, "[%s] stream %s is not played", function,
+               ShownStream(streamID.c_str()).c_str());
     });
     return true;
 }

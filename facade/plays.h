@@ -1,6 +1,6 @@
 // Plays: which stream runs on which channel of the AV layer, and what that layer says of them.
 // Whatever plays streams for its own ends, such as records, works through this class and learns by
-// IPlayUser when a play ends. On "mt", but for the operations of the application and StreamIDOf().
+// IPlayUser when a play ends. On "mt", but for the application's operations and the names.
 #pragma once
 
 #include <functional>
@@ -47,13 +47,15 @@ public:
     // Takes a channel and plays. Null, after logging why, when that was refused.
     PlayState* Begin(const std::string& streamID, VumoStreamExtraPlayInfo extra);
     void Stop(PlayState& play) { End(play, 0); }
+    void Rename(PlayState& play, const std::string& streamID) { m_table.Rename(play, streamID); }
 
     // What the AV layer reports.
     void OnState(AV::VumoAVAPIState state, const std::string& streamID);
     void OnQuality(const char* streamID, const AV::PlayQuality& quality);
 
-    // Any thread. Empty for a free channel, or none.
+    // The names of streams; see PlayTable.
     std::string StreamIDOf(int channel) const { return m_table.StreamIDOf(channel); }
+    std::string GivenID(const std::string& avStreamID) const { return m_table.GivenID(avStreamID); }
 
 private:
     void DoStart(const std::string& streamID, void* view, VumoStreamExtraPlayInfo extra);

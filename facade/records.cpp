@@ -42,7 +42,7 @@ bool Records::Start(const char* streamID, const char* path, int type, int fragme
     if (!streamID || !path || !*path) {
         TV_LOG(ESYSLOG_NOTICE,
                "[VumoTivoraImpl::StartRecordSingleStream] streamID %s, pszPath %s is null",
-               Shown(streamID), Shown(path));
+               ShownStream(streamID).c_str(), Shown(path));
         return false;
     }
     // Also from "mt": a callback finishes first.
@@ -62,7 +62,7 @@ void Records::DoStart(const Request& request) {
     AV::VumoAVApiImpl& av = *AV::GetAVApiImpl();
     if (!m_isOpen) {
         TV_LOG(ESYSLOG_ERROR, "KEY_RECORD [StartRecordSingleStream] stream %s: call InitSDK first",
-               request.streamID.c_str());
+               ShownStream(request.streamID.c_str()).c_str());
         return Refuse(request, kErrorNotStarted);
     }
     if (!CreateFolderOf(request.path)) return Refuse(request, kRecordNoFolder);
@@ -72,13 +72,13 @@ void Records::DoStart(const Request& request) {
         TV_LOG(ESYSLOG_ERROR,
                "KEY_RECORD [StartRecordSingleStream] stream %s: in single and mix record mode a "
                "mixed record has to run first",
-               request.streamID.c_str());
+               ShownStream(request.streamID.c_str()).c_str());
         return Refuse(request, kRecordEngineNotRunning);
     }
     if (request.config.isExternal) {
         TV_LOG(ESYSLOG_ERROR,
                "KEY_RECORD [StartRecordSingleStream] stream %s: this build has no external sources",
-               request.streamID.c_str());
+               ShownStream(request.streamID.c_str()).c_str());
         return Refuse(request, kErrorNotStarted);
     }
 
@@ -87,7 +87,7 @@ void Records::DoStart(const Request& request) {
         if (play->IsRecorded()) {
             TV_LOG(ESYSLOG_ERROR,
                    "KEY_RECORD [StartRecordSingleStream] stream %s is recorded already, into %s",
-                   request.streamID.c_str(), play->recordPath.c_str());
+                   ShownStream(request.streamID.c_str()).c_str(), play->recordPath.c_str());
             Refuse(request, kErrorNotStarted);
         } else {
             RecordPlay(*play, request);
@@ -109,9 +109,10 @@ void Records::RecordPlay(PlayState& play, const Request& request) {
     const int channel = play.channel;
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [VumoTivoraImpl::StartRecordSingleStream] stream: %s, channel: %d, path: %s",
-           request.streamID.c_str(), channel, request.path.c_str());
+           ShownStream(request.streamID.c_str()).c_str(), channel, request.path.c_str());
     // First, since a refusal may be reported from inside StartRecord().
     play.recordPath = request.path;
+    m_plays.Rename(play, request.streamID);
     const bool hasAudio = request.type == kMuxerAudio || request.type == kMuxerBoth;
     const bool hasVideo = request.type == kMuxerVideo || request.type == kMuxerBoth;
     AV::ActivateAudioPlayStream(channel, hasAudio);
@@ -129,8 +130,8 @@ bool Records::Stop(const char* streamID) {
     m_main.Run([this, streamID = std::string(streamID)] {
         PlayState* const play = m_plays.Find(streamID);
         TV_LOG(play ? ESYSLOG_NOTICE : ESYSLOG_WARNING,
-               "KEY_RECORD [VumoTivoraImpl::StopRecordSingleStream] stream: %s%s", streamID.c_str(),
-               play ? "" : " is not played");
+               "KEY_RECORD [VumoTivoraImpl::StopRecordSingleStream] stream: %s%s",
+               ShownStream(streamID.c_str()).c_str(), play ? "" : " is not played");
         if (play) m_plays.Stop(*play);
     });
     return true;
@@ -151,32 +152,38 @@ void Records::OnPlayFailed(const PlayState& play, int error) {
 
 // --- What the AV layer reports ---
 
-void Records::OnEnd(const char* streamID, const char* path, int reason) {
-    const RecordID record{streamID ? streamID : "", path ? path : ""};
+void Records::OnEnd(const char* avStreamID, const char* path, int reason) {
+    if (!avStreamID) return m_callbacks.OnRecordEnd(nullptr, path, reason);
+    const std::string_view endedPath = path ? path : "";
+    std::string streamID = m_plays.GivenID(avStreamID);
     // Of two records of the same stream and path the stopped one ends first.
-    const auto stopped = std::find(m_ending.begin(), m_ending.end(), record);
+    const auto stopped =
+        std::find_if(m_ending.begin(), m_ending.end(), [&](const RecordID& record) {
+            return AVStreamID(record.streamID) == avStreamID && record.path == endedPath;
+        });
     if (stopped != m_ending.end()) {
+        streamID = stopped->streamID;
         m_ending.erase(stopped);
-    } else if (PlayState* const play = m_plays.Find(record.streamID);
-               play && play->recordPath == record.path) {
+    } else if (PlayState* const play = m_plays.Find(streamID);
+               play && play->recordPath == endedPath) {
         // It ended by itself, and the play served it.
         play->recordPath.clear();
         m_plays.Stop(*play);
     }
-    m_callbacks.OnRecordEnd(streamID, path, reason);
+    m_callbacks.OnRecordEnd(streamID.c_str(), path, reason);
 }
 
 void Records::OnPlayEvent(int event, const std::string& streamID) {
     if (event != kPlayCameBack && event != kPlayBrokeOff) return;
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [VumoTivoraImpl::OnOrbexEvent], pszStreamID = %s, event = %d",
-           streamID.c_str(), event);
+           ShownStream(streamID.c_str()).c_str(), event);
     const PlayState* const play = m_plays.Find(streamID);
     if (!play) {
         TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::OnOrbexEvent] stream: %s, CHANNEL NOT FOUND",
-               streamID.c_str());
+               ShownStream(streamID.c_str()).c_str());
     } else if (play->IsRecorded()) {
-        m_callbacks.OnRecordEvent(streamID.c_str(), event == kPlayCameBack);
+        m_callbacks.OnRecordEvent(play->streamID.c_str(), event == kPlayCameBack);
     }
 }
 

@@ -31,8 +31,8 @@ public:
     void OnPlayEnding(PlayState& play, int error) override;
     void OnPlayFailed(const PlayState& play, int error) override;
 
-    // What the AV layer reports.
-    void OnEnd(const char* streamID, const char* path, int reason);
+    // What the AV layer reports, under its own names of streams.
+    void OnEnd(const char* avStreamID, const char* path, int reason);
     void OnPlayEvent(int event, const std::string& streamID);
 
 private:
@@ -46,7 +46,6 @@ private:
     struct RecordID {
         std::string streamID;
         std::string path;
-        bool operator==(const RecordID&) const = default;
     };
 
     void DoStart(const Request& request);

@@ -203,22 +203,23 @@ bool StartRecordSingleStream(const char* streamID, const char* path, MuxerStream
     TV_LOG(ESYSLOG_NOTICE,
            "[StartRecordSingleStream] stream: %s, path: %s, muxer stream type: %u, "
            "nFragmentSeconds: %d",
-           Shown(streamID), Shown(path), type, fragmentSeconds);
+           ShownStream(streamID).c_str(), Shown(path), type, fragmentSeconds);
     return Impl().GetRecords().Start(streamID, path, type, fragmentSeconds, config);
 }
 
 bool StopRecordSingleStream(const char* streamID) {
-    TV_LOG(ESYSLOG_NOTICE, "[StopRecordSingleStream] stream: %s", Shown(streamID));
+    TV_LOG(ESYSLOG_NOTICE, "[StopRecordSingleStream] stream: %s", ShownStream(streamID).c_str());
     return Impl().GetRecords().Stop(streamID);
 }
 
 bool GetRecordStatus(const char* streamID, VumoRecordStatus& status) {
-    TV_LOG(ESYSLOG_NOTICE, "[GetRecordStatus] streamID %s", Shown(streamID));
+    TV_LOG(ESYSLOG_NOTICE, "[GetRecordStatus] streamID %s", ShownStream(streamID).c_str());
     return Impl().GetRecords().GetStatus(streamID, status);
 }
 
 unsigned int GetRecordLastMediaSideTime(const char* streamID) {
-    TV_LOG(ESYSLOG_NOTICE, "[GetRecordLastMediaSideTime] streamID %s", Shown(streamID));
+    TV_LOG(ESYSLOG_NOTICE, "[GetRecordLastMediaSideTime] streamID %s",
+           ShownStream(streamID).c_str());
     return Impl().GetRecords().GetLastMediaSideTime(streamID);
 }
 
@@ -238,29 +239,31 @@ const char* const kVumoVideoDataMainPublishingStream = "";
 const char* const kVumoVideoDataAuxPublishingStream = " ";
 
 bool StartPlayingStream(const char* streamID, void* view, const char* params) {
-    TV_LOG(ESYSLOG_NOTICE, "[StartPlayingStream] stream: %s, param: %s", Shown(streamID),
-           Hidden(params));
+    TV_LOG(ESYSLOG_NOTICE, "[StartPlayingStream] stream: %s, param: %s",
+           ShownStream(streamID).c_str(), Hidden(params));
     VumoStreamExtraPlayInfo info{.params = params ? params : ""};
     return Impl().GetPlays().Start(streamID, view, &info);
 }
 
 bool StartPlayingStream2(const char* streamID, void* view, VumoStreamExtraPlayInfo* info) {
-    TV_LOG(ESYSLOG_NOTICE, "[StartPlayingStream2] stream: %s", Shown(streamID));
+    TV_LOG(ESYSLOG_NOTICE, "[StartPlayingStream2] stream: %s", ShownStream(streamID).c_str());
     return Impl().GetPlays().Start(streamID, view, info);
 }
 
 bool StopPlayingStream(const char* streamID) {
-    TV_LOG(ESYSLOG_NOTICE, "[StopPlayingStream] stream: %s", Shown(streamID));
+    TV_LOG(ESYSLOG_NOTICE, "[StopPlayingStream] stream: %s", ShownStream(streamID).c_str());
     return Impl().GetPlays().Stop(streamID);
 }
 
 bool UpdatePlayView(void* view, const char* streamID) {
-    TV_LOG(ESYSLOG_NOTICE, "[UpdatePlayView] view: %p, stream: %s", view, Shown(streamID));
+    TV_LOG(ESYSLOG_NOTICE, "[UpdatePlayView] view: %p, stream: %s", view,
+           ShownStream(streamID).c_str());
     return Impl().GetPlays().UpdateView(view, streamID);
 }
 
 bool SetPlayVolume(int volume, const char* streamID) {
-    TV_LOG(ESYSLOG_NOTICE, "[SetPlayVolume], volume: %d, streamID: %s", volume, Shown(streamID));
+    TV_LOG(ESYSLOG_NOTICE, "[SetPlayVolume], volume: %d, streamID: %s", volume,
+           ShownStream(streamID).c_str());
     return Impl().GetPlays().SetVolume(volume, streamID);
 }
 
@@ -285,8 +288,8 @@ bool TakeSnapshot(const char* streamID) {
 }
 
 bool ActivateAudioPlayStream(const char* streamID, bool active) {
-    TV_LOG(ESYSLOG_NOTICE, "[ActivateAudioPlayStream] stream: %s, active: %d", Shown(streamID),
-           active);
+    TV_LOG(ESYSLOG_NOTICE, "[ActivateAudioPlayStream] stream: %s, active: %d",
+           ShownStream(streamID).c_str(), active);
     return Impl().GetPlays().WithChannel(
         "ActivateAudioPlayStream", streamID,
         [active](int channel) { AV::ActivateAudioPlayStream(channel, active); });
@@ -294,7 +297,7 @@ bool ActivateAudioPlayStream(const char* streamID, bool active) {
 
 bool ActivateVideoPlayStream(const char* streamID, bool active, AV::VideoStreamLayer layer) {
     TV_LOG(ESYSLOG_NOTICE, "[ActivateVideoPlayStream] stream: %s, active: %d, videoLayer: %d",
-           Shown(streamID), active, layer);
+           ShownStream(streamID).c_str(), active, layer);
     return Impl().GetPlays().WithChannel(
         "ActivateVideoPlayStream", streamID,
         [active, layer](int channel) { AV::ActivateVideoPlayStream(channel, active, layer); });

@@ -105,19 +105,29 @@ TEST_F(RecordRoom, EveryEndIsReportedOnceWithAWholeFile) {
     EXPECT_EQ(app.LinesOf("end").size(), std::size(cases));
 }
 
-// The stream is tried again for some seconds before its record is given up.
+// The stream is tried again for some seconds before its record is given up. Reports name it as the
+// application did, though the layers below know it without its parameters.
 TEST_F(RecordRoom, ALostStreamEndsItsRecord) {
     auto feed = media->Publish(clip, "s0");
     app.EnterRoom();
+    const std::string stream = "s0?token=1";
+    ASSERT_TRUE(Start(stream, Path("stopped")));
+    EXPECT_TRUE(WaitForLength("s0", 500)) << "the same stream";
+    StopRecordSingleStream(stream.c_str());
+    EXPECT_TRUE(app.WaitFor("end " + stream + " " + Path("stopped") + " 0"));
+
     const std::string path = Path("lost");
-    ASSERT_TRUE(Start("s0", path));
-    ASSERT_TRUE(WaitForLength("s0", 1000));
+    ASSERT_TRUE(Start(stream, path));
+    ASSERT_TRUE(WaitForLength(stream, 1000));
     feed.Stop();
-    for (int i = 0; i < 600 && app.LinesOf("end").empty(); ++i) std::this_thread::sleep_for(100ms);
+    for (int i = 0; i < 600 && app.LinesOf("end").size() < 2; ++i)
+        std::this_thread::sleep_for(100ms);
     UnInitSDK();
+    EXPECT_EQ(app.Count("begin " + stream + " " + path), 1);
     const auto ends = app.LinesOf("end");
-    ASSERT_EQ(ends.size(), 1u);
-    EXPECT_GT(std::stoi(ends[0].substr(ends[0].rfind(' '))), kRecordPlayFailed);
+    ASSERT_EQ(ends.size(), 2u);
+    EXPECT_TRUE(ends[1].starts_with("end " + stream + " " + path));
+    EXPECT_GT(std::stoi(ends[1].substr(ends[1].rfind(' '))), kRecordPlayFailed);
     EXPECT_EQ(test::DecodeErrors(path), "");
 }
 
