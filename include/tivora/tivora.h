@@ -1,8 +1,9 @@
 // The library's top-level interface, and the one header to include: log a user into a room, learn
 // its streams, play and record them.
 //
-// Usual order: SetCallback, SetUser, InitSDK, LoginRoom; StartRecordSingleStream for each stream
-// that OnStreamUpdate names; LogoutRoom, UnInitSDK.
+// Usual order: SetLogDir, SetCallback, SetUser, InitSDK, LoginRoom; StartRecordSingleStream for
+// each stream that OnStreamUpdate names; LogoutRoom, UnInitSDK. After fork() the child must not use
+// the library.
 //
 // Any thread may call, also from inside callbacks. Arguments are copied. The work runs on one task
 // thread in the order of the calls: true says that a request was accepted, its outcome comes by the
@@ -41,15 +42,17 @@ using VUMO::ROOM::VumoUser;
 // the SDK is initialised.
 TIVORA_API bool InitSDK(unsigned int appID, unsigned char* sign, int signSize);
 TIVORA_API bool InitSDK(unsigned int appID);
-// Ends all records, leaves the room and waits. No callback comes afterwards, except from inside a
-// callback: then the rest ends behind it.
+// Ends all records and waits. No callback comes afterwards, except from inside a callback: then the
+// rest ends behind it. Call LogoutRoom first: otherwise the service lists the user until it misses
+// him. Here such a logout gets up to 2 s to be sent; inside a callback there is no time for it.
 TIVORA_API bool UnInitSDK();
 // For the next login. False, and the former user stays, for a user ID with a blank or of more than
 // 63 bytes, or a name of more than 255. Without a user, LoginRoom makes one up.
 TIVORA_API bool SetUser(const char* userID, const char* userName);
 TIVORA_API const char* GetUserID();  // null: none yet. Valid until the thread asks again.
 
-// Three log files take turns in the folder, each up to `size` bytes (at least 5 MiB). They are
+// Call one of these before everything else: until then nothing is logged.
+// Three log files take turns in the folder, each up to `size` bytes (5 to 100 MiB). They are
 // scrambled: the sources' scripts/read-log prints them.
 TIVORA_API bool SetLogDir(const char* folder);
 TIVORA_API bool SetLogDirAndSize(const char* folder, unsigned long long size);
@@ -92,21 +95,24 @@ TIVORA_API void SetDeviceStateCallback(VUMO::AV::IVumoDeviceStateCallback* callb
 
 // --- Room ---
 
-// May a login create the room, and does OnUserUpdate report who comes and goes. Needs InitSDK.
+// May a login create the room, and does OnUserUpdate report who comes and goes: it comes only after
+// `userStateUpdate` was set here. Needs InitSDK; for the next login.
 TIVORA_API void SetRoomConfig(bool audienceCreateRoom, bool userStateUpdate);
 TIVORA_API void SetCustomToken(const char* token);
 // One room at a time. The library stays in it through short breaks of the network.
 TIVORA_API bool LoginRoom(const char* roomID);
-// Ends all records and plays.
+// Ends all records and plays too.
 TIVORA_API bool LogoutRoom();
 
 // --- Records ---
 
 TIVORA_API int GetMaxRecordCount();  // at a time
-// Plays the stream if need be and records it. The path needs a folder, as in "./a.flv", which is
-// made where it is missing, and replaces a file of that name. Its extension
-// chooses the container: flv, mp4, mkv, ts, m3u8, mp3, aac. `fragmentSeconds` is the length of a
-// segment, where the container has any. `config` may be null.
+// Plays the stream if need be and records it: one that OnStreamUpdate has named, since others end
+// at once. The path needs a folder, as in "./a.flv", which is made where it is missing, and
+// replaces a file of that name: give each new record a new path. Its extension chooses the
+// container: flv, mp4, mkv, ts, m3u8, mp3, aac. `fragmentSeconds` is the length of a segment, where
+// the container has any. An mp4 without fragments (0) can't be read until its record has ended;
+// with fragments it survives a crash. `config` may be null.
 TIVORA_API bool StartRecordSingleStream(const char* streamID, const char* path,
                                         MuxerStreamType type, int fragmentSeconds,
                                         VumoRecordSingleStreamConfig* config);

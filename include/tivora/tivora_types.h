@@ -21,8 +21,10 @@ enum MuxerOutType : int {
 };
 
 // Codes of OnLoginRoom, OnDisconnect, OnKickOut, OnRecordEnd and OnPlayStateUpdate that this
-// interface gives itself. The others come from the room (tivora/room_types.h), and for plays from
-// the AV layer (tivora/av_types.h).
+// interface gives itself. The others come from the room (VumoRoomError in tivora/room_types.h), and
+// for plays from the AV layer (VumoAVAPIState in tivora/av_types.h). OnInitSDK, and a login that
+// waited for it, carry 0, libcurl's code of a failed transfer, 1000000000 + HTTP status, or a
+// negative number when the service's answer could not be used.
 enum VumoErrorCode : int {
     kErrorChannelRefused = 101,    // login: a text is missing or has a blank
     kErrorNotStarted = 0x1000002,  // login, play or record; also a record of a recorded stream

@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
 # Installs the library into a folder of its own and builds an application against it as users do.
-# The application includes every exported header, each also compiled alone. The README's program is
+# A project that adds the sources instead is only configured. The application includes every exported header, each also compiled alone. The README's program is
 # built too.
 set -euo pipefail
 build=$1 compiler=$2
@@ -23,3 +23,12 @@ cmake -S "$here" -B "$work/app" -DCMAKE_PREFIX_PATH="$work/prefix" -DCMAKE_CXX_C
     -DGENERATED="$work" > /dev/null
 cmake --build "$work/app" > "$work/log" || { cat "$work/log"; exit 1; }
 "$work/app/application"
+
+cat > "$work/CMakeLists.txt" << END
+cmake_minimum_required(VERSION 3.25)
+project(application LANGUAGES CXX)
+add_subdirectory($here/../.. tivora)
+add_executable(application $here/application.cpp)
+target_link_libraries(application tivora::tivora)
+END
+cmake -S "$work" -B "$work/subdirectory" -DCMAKE_CXX_COMPILER="$compiler" > /dev/null
