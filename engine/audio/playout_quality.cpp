@@ -59,8 +59,8 @@ void CPlayoutQuality::RecordLoss(int64_t nowMs) {
 
 void CPlayoutQuality::BeginBreak(int64_t startMs, int64_t nowMs) {
     if (!m_breaks.empty()) {
-        m_breaks.back().open = false;
         if (m_breaks.back().startMs == startMs) return;
+        m_breaks.back().open = false;
     }
     if (m_breaks.size() == kMaxBreaks) m_breaks.pop_front();
     m_breaks.push_back({startMs, nowMs - startMs, true});

@@ -232,6 +232,8 @@ TEST_F(JitterTest, FollowsJumpsOfTheStreamsTime) {
     int64_t end = 0;
     for (const int64_t offset : {0, 300000, 3000000, 100000, 99000}) {
         SCOPED_TRACE(offset);
+        // Some sources end the stream at a jump, and go on without a new format.
+        if (offset == 3000000) Command(ModuleCommand::kEndOfStream);
         Play(stream, arrivals, end += 1000, offset);
         sink = {};
         Play(stream, arrivals, end += 1000, offset);
@@ -323,16 +325,17 @@ TEST_F(JitterTest, SourceAndClockRunSideBySide) {
     ToneStream stream(16000);
     std::jthread source([&](std::stop_token stop) {
         for (size_t i = 0; !stop.stop_requested(); ++i) {
-            if (i % 100 == 0) Command(ModuleCommand::kEndOfStream);
-            if (i % 100 == 0) jitter.GetInputPin(0).Send(stream.format);
+            if (i % 500 == 0) Command(ModuleCommand::kEndOfStream);
+            if (i % 500 == 0) jitter.GetInputPin(0).Send(stream.format);
             if (i % 10) Send(stream, i);
             std::this_thread::yield();
         }
     });
-    for (int i = 0; i < 3000; ++i) {
+    while (sink.pcm.size() < 320 * 1000) {
         context.AudioTick();
         jitter.CollectLevel();
         jitter.GetPlayOutStat();
+        std::this_thread::yield();
     }
 }
 
