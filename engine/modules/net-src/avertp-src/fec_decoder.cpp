@@ -242,7 +242,7 @@ void FECDecoder::Waiting::Advance(uint16_t number) {
 }
 
 void FECDecoder::Waiting::Add(uint16_t number, std::span<const uint8_t> packet) {
-    if (NumberStep(number, *m_newest) >= int(m_packets.size())) {
+    if (-NumberStep(*m_newest, number) >= int(m_packets.size())) {
         if (++m_refused > kMaxRefused) Clear();  // the sender has begun to count anew
         return;
     }
@@ -253,7 +253,7 @@ void FECDecoder::Waiting::Add(uint16_t number, std::span<const uint8_t> packet) 
 
 PacketBytes FECDecoder::Waiting::Take(uint16_t number) {
     // Numbers outside the last 256 share their place with others.
-    const int behind = m_newest ? NumberStep(number, *m_newest) : -1;
+    const int behind = m_newest ? -NumberStep(*m_newest, number) : -1;
     if (behind < 0 || behind >= int(m_packets.size())) return {};
     return std::exchange(m_packets[static_cast<uint8_t>(number)], {});
 }

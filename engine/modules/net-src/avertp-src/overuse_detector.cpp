@@ -12,7 +12,7 @@ constexpr double kOffsetNoise = 0.001;
 
 // What stays of an average after this time when "perFrame" stays after a frame of 30 a second.
 double Memory(double perFrame, int elapsedMs) {
-    return std::pow(perFrame, std::max(elapsedMs, 0) * 30 / 1000.0);
+    return std::pow(perFrame, std::max(elapsedMs, 0) * 0.03);
 }
 
 }  // namespace
@@ -21,7 +21,7 @@ void COveruseDetector::Update(int sentStepMs, int arrivalStepMs, int lengthStep,
                               uint8_t loss) {
     if (m_steps == 0) m_outlierTime = now - kHalfHourMs;
     m_steps = std::min(m_steps + 1, kMaxSteps);
-    Filter(sentStepMs, ClampOutlier(arrivalStepMs - sentStepMs, now), lengthStep);
+    Filter(sentStepMs, ClampOutlier(double{1} * arrivalStepMs - sentStepMs, now), lengthStep);
     Judge(sentStepMs);
     AdaptThreshold(now, loss);
 }

@@ -22,7 +22,8 @@ constexpr size_t kMediaHeaderSize = 22;     // of audio and video packets, with 
 constexpr uint8_t kProtocolOld = 0x21;      // 2.1: major version in the high half
 constexpr uint8_t kProtocolCurrent = 0x41;  // 4.1
 
-// Distance from one 16-bit number to a later one, right across the wrap.
+// Distance from one 16-bit number to a later one, right across the wrap. Half of the range away, it
+// is negative whichever comes first.
 inline int NumberStep(uint16_t from, uint16_t to) {
     return static_cast<int16_t>(to - from);
 }

@@ -126,10 +126,10 @@ CRetransmitObserver::Result CRetransmitObserver::Follow(const Arrival& arrival) 
 
 // A packet that was overtaken, sent again, or doubled.
 CRetransmitObserver::Result CRetransmitObserver::TakeLate(const Arrival& arrival) {
-    const int behind = NumberStep(arrival.number, m_last);
+    const int behind = -NumberStep(m_last, arrival.number);
     const int newerMs = ElapsedMs(m_lastMediaMs, arrival.mediaMs);
     m_late = newerMs > 0 ? m_late + 1 : 0;
-    const bool farBehind = behind >= m_capacity && -newerMs > kFarBehindMs;
+    const bool farBehind = behind >= m_capacity && newerMs < -kFarBehindMs;
     if (farBehind) ++m_farBehind;
     if (m_late >= kMaxLate || m_farBehind > kMaxFarBehind) {
         Clear();

@@ -62,7 +62,9 @@ void CArrivalDelayEstimator::Update(uint32_t sentMs, uint32_t now, const CRoundT
     m_lastSent = sentMs;
     m_lastArrival = now;
     if (measured) return;
-    m_currentMs = std::max(0, arrivalStep - sentStep + m_currentMs);
+    constexpr int64_t kMaxDelayMs = 60000;
+    m_currentMs = static_cast<int>(
+        std::clamp<int64_t>(int64_t{arrivalStep} - sentStep + m_currentMs, 0, kMaxDelayMs));
     m_delay.Update(m_currentMs, 0.98F, 15, 45);
 }
 
