@@ -18,6 +18,26 @@ std::string DateHeader(int offset) {
     return text;
 }
 
+// Read piece by piece, since the server library itself refuses form bodies above 8 KiB.
+std::string ReadBody(const httplib::ContentReader& reader) {
+    std::string body;
+    reader([&](const char* data, size_t size) { return body.append(data, size), true; });
+    return body;
+}
+
+void ReadParts(const httplib::ContentReader& reader, httplib::MultipartFormDataMap& files) {
+    auto part = files.end();
+    reader(
+        [&](const httplib::MultipartFormData& head) {
+            part = files.emplace(head.name, head);
+            return true;
+        },
+        [&](const char* data, size_t size) {
+            part->second.content.append(data, size);
+            return true;
+        });
+}
+
 Request Convert(const httplib::Request& from) {
     Request to{.method = from.method, .path = from.path, .body = from.body};
     to.params.insert(from.params.begin(), from.params.end());
@@ -77,7 +97,16 @@ bool HttpTable::Start(int port) {
         m_arrived.notify_all();
     };
     m_server->Get(".*", handle);
-    m_server->Post(".*", handle);
+    m_server->Post(".*", [handle](const httplib::Request& from, httplib::Response& to,
+                                  const httplib::ContentReader& reader) {
+        httplib::Request whole = from;
+        if (from.is_multipart_form_data()) {
+            ReadParts(reader, whole.files);
+        } else {
+            whole.body = ReadBody(reader);
+        }
+        handle(whole, to);
+    });
 
     if (port == 0) {
         m_port = m_server->bind_to_any_port("127.0.0.1");
