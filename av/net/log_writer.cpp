@@ -1,5 +1,7 @@
 #include "av/net/log_writer.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -151,7 +153,12 @@ void LogWriter::Restart() {
 }
 
 bool LogWriter::Open(const std::string& path) {
-    m_file.reset(std::fopen(path.c_str(), "ab+e"));
+    m_file.reset();
+    const int fd = open(path.c_str(), O_RDWR | O_APPEND | O_CREAT | O_CLOEXEC, S_IRUSR | S_IWUSR);
+    if (fd < 0) return false;
+    fchmod(fd, S_IRUSR | S_IWUSR);  // also a file that was there: lines name users and streams
+    m_file.reset(fdopen(fd, "ab+"));
+    if (!m_file) close(fd);
     return m_file != nullptr;
 }
 

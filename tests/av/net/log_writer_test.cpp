@@ -69,6 +69,11 @@ TEST_F(LogWriterTest, RotatesOnlyAboveTheLimit) {
     ASSERT_EQ(second.size(), 2u);
     EXPECT_TRUE(second[0].starts_with("*** SDK Version: "));
     EXPECT_EQ(second[1], "next file");
+    using std::filesystem::perms;
+    for (const char* file : {"1.txt", "2.txt"})
+        EXPECT_EQ(std::filesystem::status(av.folder / file).permissions(),
+                  perms::owner_read | perms::owner_write)
+            << file;
 }
 
 TEST_F(LogWriterTest, FallsBackToTheFirstFile) {
