@@ -78,7 +78,7 @@ bool DataCollector::Init() {
         collector.Upload(device.userID, "");
     });
     if (!m_task->IsRunning()) m_task->Start();
-    PostToDc([this] { OpenDataBase(); });
+    PostToDc([this, appId = GetSetting().GetAppID()] { OpenDataBase(appId); });
     m_inited = true;  // from here on finished tasks find the database open
     if (m_speedLogger) m_speedLogger->Init();
     return true;
@@ -219,7 +219,8 @@ std::string DataCollector::GetDataBaseFile() {
     return path;
 }
 
-void DataCollector::OpenDataBase() {
+void DataCollector::OpenDataBase(uint32_t appId) {
+    m_appId = appId;
     if (!m_db) {
         m_db = std::make_shared<DataBaseOperation>();
         m_db->OpenDB(GetDataBaseFile());
@@ -236,7 +237,7 @@ void DataCollector::OpenDataBase() {
 // are deleted.
 void DataCollector::RestoreRecords() {
     m_dcSeq = 0;
-    const std::string ownPrefix = std::to_string(GetSetting().GetAppID()) + "_";
+    const std::string ownPrefix = std::to_string(m_appId) + "_";
     std::vector<std::string> obsolete;
     std::vector<std::pair<std::string, uint32_t>> speedReports;
     m_db->IteratorDB([&](std::string_view key, std::string_view value) {
@@ -287,7 +288,7 @@ void DataCollector::CloseDataBase() {
 }
 
 std::string DataCollector::NextDataKey() {
-    return std::to_string(GetSetting().GetAppID()) + "_" + std::to_string(++m_dcSeq);
+    return std::to_string(m_appId) + "_" + std::to_string(++m_dcSeq);
 }
 
 void DataCollector::SaveTaskInfo(const TaskInfo& task) {

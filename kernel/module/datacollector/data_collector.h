@@ -103,7 +103,7 @@ private:
     void AddFinishedTask(TaskInfo task);
 
     // On "dc".
-    void OpenDataBase();
+    void OpenDataBase(uint32_t appId);
     void RestoreRecords();
     void CloseDataBase();
     void SaveTaskInfo(const TaskInfo& task);
@@ -130,6 +130,7 @@ private:
     std::list<std::string> m_waitingList;  // stored, not sent yet
     std::list<std::string> m_retryList;    // to be sent again
     std::map<int, PendingUpload> m_pendingUploads;
+    uint32_t m_appId = 0;  // of Init(): the settings forget theirs before the last task is stored
     uint32_t m_dcSeq = 0;
     bool m_timerStopped = true;
 

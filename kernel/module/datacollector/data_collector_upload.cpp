@@ -95,8 +95,8 @@ void DataCollector::UploadAll(const std::string& channel) {
 void DataCollector::UploadCollectData(Keys keys, const std::string& channel) {
     if (keys.empty()) return;
     const int uploadId = int(NextGlobalSeq());
-    m_pendingUploads[uploadId] = {GetSetting().GetAppID(), keys};
-    TV_LOG(ESYSLOG_NOTICE, "[DataCollector::UploadCollectData] http reprot %d from %s to %s",
+    m_pendingUploads[uploadId] = {m_appId, keys};
+    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::UploadCollectData] http reprot %d from %s to %s",
            uploadId, keys.front().c_str(), keys.back().c_str());
 
     const auto build = [db = m_db, keys, channel](int seq, const BASE::HttpClientPtr& client) {
@@ -137,7 +137,7 @@ void DataCollector::HandleUploadRsp(int uploadId, uint32_t error, int retryCount
     }
     TV_LOG(ESYSLOG_ERROR, "[DC RSP] error: %u, try count: %d", error, retryCount);
     // Records of another application stay where they are; the next start deletes them.
-    if (upload.appId == GetSetting().GetAppID()) {
+    if (upload.appId == m_appId) {
         for (const std::string& key : upload.keys) {
             UpdatePendingCounts();
             // After UnInit() and Init() the key was already found in the database.

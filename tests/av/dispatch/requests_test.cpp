@@ -98,6 +98,25 @@ TEST_F(StatisticsTest, SendsRefusedRecordsAgainAfterARestartUntilTheyAreAccepted
     EXPECT_EQ(CountStored(), 0u);
 }
 
+// The settings forget the application while "dc" is still busy.
+TEST_F(StatisticsTest, StoresWhatEndsWithTheSdkForItsApplication) {
+    {
+        const auto world = NewWorld();
+        world->setting.SetUserID("ann");
+        world->InitResults(1);
+        std::promise<void> busy;
+        world->collector.uploadIntervalMs = 60000;
+        PostToTask([gate = busy.get_future().share()] { gate.wait(); }, world->collector.GetTask());
+        world->collector.SetTaskStarted(9001, "Test", {{"key", std::string(20000, 'x')}});
+        world->collector.SetTaskFinished(9001, 0, "");
+        world->Uninit();
+        busy.set_value();
+    }
+    const auto world = NewWorld();
+    world->setting.SetUserID("ann");
+    EXPECT_TRUE(Eventually([&] { return Arrived().count(9001) == 1; }));
+}
+
 TEST_F(StatisticsTest, KeepsRecordsWhenSomethingElseAnswers) {
     service.http.On("POST", "/speed/logs", standin::Answer{200, "<html>please log in</html>"});
     {
