@@ -31,6 +31,7 @@ void CVumoLiveStreamMgr::Reset() {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::Reset] enter");
     KillTimer(kHeartbeatTimer);
     ++m_epoch;
+    ++m_listEpoch;
     m_loginType = 0;
     m_liveID = m_oldLiveID = m_listVersion = m_playListVersion = m_syncFailures = 0;
     m_forcedSyncRuns = m_forcedSyncJoined = false;
@@ -54,8 +55,9 @@ bool CVumoLiveStreamMgr::AudienceLogin(const std::string& userID, const std::str
                    channelID.c_str());
         return false;
     }
-    // What the former channel was still asked for says nothing about this one.
-    ++m_epoch;
+    // What the former channel was still asked for says nothing about this one. An anchor's answer
+    // names its channel and stays welcome.
+    ++m_listEpoch;
     m_forcedSyncRuns = m_forcedSyncJoined = false;
     m_loginType |= kAudience;
     m_channelID = channelID;

@@ -88,12 +88,15 @@ private:
     using AnswerHandler = std::function<void(int seq, const std::string& body, uint32_t error)>;
 
     void Reset();
-    int StartRequest(const char* path, std::vector<Member> members, AnswerHandler handler);
+    // The answer is dropped when `epoch` has changed.
+    int StartRequest(const char* path, std::vector<Member> members, const uint32_t& epoch,
+                     AnswerHandler handler);
     static Answer ReadAnswer(const char* name, const std::string& body, uint32_t error);
 
     bool DoAnchorLogin(const std::string& title, const std::string& streamID, uint32_t flag,
                        const std::vector<PingServerResult>& speedTest);
-    void HandleAnchorLoginRsp(int seq, const Answer& answer, std::string userID);
+    void HandleAnchorLoginRsp(int seq, const Answer& answer, std::string userID,
+                              std::string channelID);
     void HandleAnchorLogoutRsp(int seq, const Answer& answer);
     void HandleSyncDataRsp(const Answer& answer, std::string userID, bool forced);
     void TakeSyncData(const CVumoJson& data);
@@ -103,7 +106,8 @@ private:
     static constexpr unsigned kHeartbeatTimer = 1;
 
     IVumoLiveStreamMgrCallback* m_callback = nullptr;
-    uint32_t m_epoch = 0;  // raised by every login and reset
+    uint32_t m_epoch = 0;      // raised by every reset
+    uint32_t m_listEpoch = 0;  // also by every login: it asks for another channel's list
     int m_loginType = 0;
     std::string m_channelID;
     std::string m_session;  // of the requests since the last reset

@@ -55,7 +55,7 @@ struct CVumoLiveStreamMgr::Member {
 
 // The members are fixed here, on "mt"; the builder runs on "hc", once for each try.
 int CVumoLiveStreamMgr::StartRequest(const char* path, std::vector<Member> members,
-                                     AnswerHandler handler) {
+                                     const uint32_t& epoch, AnswerHandler handler) {
     BASE::CVumoHttpCenter* http = BASE::GetHttpCenter();
     if (!http) return 0;
     if (m_session.empty()) m_session = std::to_string(GetCurrentTimeSec());
@@ -81,14 +81,14 @@ int CVumoLiveStreamMgr::StartRequest(const char* path, std::vector<Member> membe
     };
     // The holder dies with this object, and answers come on the thread that ends it.
     const CRefPtr<CRefCount> alive(m_runner.GetHolder());
-    const auto answer = [this, alive, epoch = m_epoch, handler = std::move(handler)](
+    const auto answer = [this, alive, &epoch, asked = epoch, handler = std::move(handler)](
                             int seq, const std::shared_ptr<std::string>& body, int error,
                             int retryCount) {
         DataCollector& collector = GetDataCollector();
         collector.AddTaskMsg(uint32_t(seq), "RetryCount", retryCount);
         if (!alive->IsValid()) return;
-        if (epoch != m_epoch || GetSetting().GetAppID() == 0) {
-            TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr] answer %d of an earlier login dropped",
+        if (asked != epoch || GetSetting().GetAppID() == 0) {
+            AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr] answer %d of an earlier login dropped",
                    seq);
             collector.SetTaskFinished(uint32_t(seq), error, "");
             return;
@@ -145,7 +145,7 @@ bool CVumoLiveStreamMgr::SyncData(bool force) {
          {"id_name", userID},
          {"live_channel", m_channelID},
          {"stream_id", m_serviceStreamID}},
-        [this, userID, force](int seq, const std::string& body, uint32_t error) {
+        m_listEpoch, [this, userID, force](int seq, const std::string& body, uint32_t error) {
             if (error != uint32_t(BASE::kHttpFrequencyLimited))
                 GetSetting().AddServerCmdResult(kCmdRead, !BASE::IsHttpClientError(int(error)));
             const Answer answer = ReadAnswer("Sync Data", body, error);
@@ -204,7 +204,9 @@ bool CVumoLiveStreamMgr::DoAnchorLogin(const std::string& title, const std::stri
          {"live_channel", m_channelID},
          {"speed_detail", speedTest},
          {"region_id", setting.GetRegionID()}},
-        [this, title, streamID, flag, userID](int seq, const std::string& body, uint32_t error) {
+        m_epoch,
+        [this, title, streamID, flag, userID, channelID = m_channelID](
+            int seq, const std::string& body, uint32_t error) {
             const bool isClientError = BASE::IsHttpClientError(int(error));
             if (error != uint32_t(BASE::kHttpFrequencyLimited))
                 GetSetting().AddServerCmdResult(kCmdWrite, !isClientError);
@@ -214,8 +216,9 @@ bool CVumoLiveStreamMgr::DoAnchorLogin(const std::string& title, const std::stri
             }
             const Answer answer = ReadAnswer("Anchor Start Publish", body, error);
             const auto handle = [this, alive = CRefPtr<CRefCount>(m_runner.GetHolder()), seq,
-                                 answer, userID, epoch = m_epoch] {
-                if (alive->IsValid() && epoch == m_epoch) HandleAnchorLoginRsp(seq, answer, userID);
+                                 answer, userID, channelID, epoch = m_epoch] {
+                if (alive->IsValid() && epoch == m_epoch)
+                    HandleAnchorLoginRsp(seq, answer, userID, channelID);
             };
             if (ResolveHosts(PublishHosts(answer.data), handle)) handle();
         });
@@ -226,8 +229,9 @@ bool CVumoLiveStreamMgr::DoAnchorLogin(const std::string& title, const std::stri
     return true;
 }
 
-void CVumoLiveStreamMgr::HandleAnchorLoginRsp(int seq, const Answer& answer, std::string userID) {
-    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::HandleAnchorLoginRsp], error: %u", answer.error);
+void CVumoLiveStreamMgr::HandleAnchorLoginRsp(int seq, const Answer& answer, std::string userID,
+                                              std::string channelID) {
+    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::HandleAnchorLoginRsp], error: %u", answer.error);
     if (seq != m_loginSeq) {
         TV_LOG(ESYSLOG_ERROR,
                "[CVumoLiveStreamMgr::HandleAnchorLoginRsp], rsp seq: %u, expecting: %u",
@@ -236,7 +240,6 @@ void CVumoLiveStreamMgr::HandleAnchorLoginRsp(int seq, const Answer& answer, std
         return;
     }
     m_loginSeq = 0;
-    std::string channelID = m_channelID;
     PublishAnswer result;
     if (const CVumoJson& data = answer.data; data.IsValid()) {
         if (const auto name = data["id_name"].GetStdString(); !name.empty()) userID = name;
@@ -301,7 +304,7 @@ bool CVumoLiveStreamMgr::AnchorLogout(int stopFlag, const std::string& stopMessa
     if (stopFlag != 0) members.push_back({"stop_flag", stopFlag});
     members.push_back({"third_define_data", stopMessage});
     m_logoutSeq =
-        StartRequest("/anchor/logout", std::move(members),
+        StartRequest("/anchor/logout", std::move(members), m_epoch,
                      [this](int seq, const std::string& body, uint32_t error) {
                          HandleAnchorLogoutRsp(seq, ReadAnswer("Anchor Logout", body, error));
                      });
@@ -337,8 +340,8 @@ bool CVumoLiveStreamMgr::CleanPublishState(const std::string& serverIp, uint32_t
          {"live_channel", m_channelID},
          {"ip", serverIp},
          {"stream_id", m_serviceStreamID}},
-        [this, publishSeq](int seq, const std::string& body, uint32_t error) {
-            TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::CleanPublishState] RSP err: %u", error);
+        m_epoch, [this, publishSeq](int seq, const std::string& body, uint32_t error) {
+            AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::CleanPublishState] RSP err: %u", error);
             const Answer answer = ReadAnswer("Stop Publish Stream", body, error);
             GetDataCollector().SetTaskFinished(uint32_t(seq), int(answer.error), answer.message);
             if (seq != m_cleanSeq) {

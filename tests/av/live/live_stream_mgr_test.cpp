@@ -49,6 +49,7 @@ TEST(LiveStreamMgr, AnchorLogsInKeepsAliveAndLogsOut) {
         EXPECT_TRUE(mgr->AudienceLogin("user", "", "channel"));
         EXPECT_TRUE(mgr->AnchorLogin("", "overtaken", 3, {}));
         EXPECT_TRUE(mgr->AnchorLogin("", "mine", 3, {}));
+        EXPECT_TRUE(mgr->AudienceLogin("user", "", "channel")) << "the answer is still welcome";
     });
     EXPECT_TRUE(waitFor([&] { return results.text == "login 0 mine; "; })) << results.text;
     const std::string login = service.Requests("/anchor/login").back();
