@@ -146,8 +146,8 @@ void Records::OnPlayEnding(PlayState& play, int error) {
 
 void Records::OnPlayFailed(const PlayState& play, int error) {
     if (play.IsRecorded())
-        AV::GetAVApiImpl()->NotifyRecordEnd(play.channel, play.streamID, kRecordPlayFailed + error,
-                                            play.recordPath);
+        AV::GetAVApiImpl()->Records().NotifyRecordEnd(play.channel, play.streamID,
+                                                      kRecordPlayFailed + error, play.recordPath);
 }
 
 // --- What the AV layer reports ---

@@ -225,12 +225,13 @@ unsigned int GetRecordLastMediaSideTime(const char* streamID) {
 
 void SetMuxerOutType(MuxerOutType type) {
     TV_LOG(ESYSLOG_NOTICE, "[SetMuxerOutType] type: %d", type);
-    Impl().GetMain().Run([type] { AV::GetAVApiImpl()->SetMuxerOutType(type); });
+    Impl().GetMain().Run([type] { AV::GetAVApiImpl()->Records().SetMuxerOutType(type); });
 }
 
 void EnableSingleAndMixRecordMode(bool enable) {
     TV_LOG(ESYSLOG_NOTICE, "[EnableSingleAndMixRecordMode] enable: %d", enable);
-    Impl().GetMain().Run([enable] { AV::GetAVApiImpl()->EnableSingleAndMixRecordMode(enable); });
+    Impl().GetMain().Run(
+        [enable] { AV::GetAVApiImpl()->Records().EnableSingleAndMixRecordMode(enable); });
 }
 
 // --- Plays ---
@@ -311,7 +312,7 @@ void EnableExternalRender(bool enable) {
 void EnableExternalAudioData(bool enable, int sampleRate, int channels) {
     TV_LOG(ESYSLOG_NOTICE, "[EnableExternalAudioData] %d", enable);
     Impl().GetMain().Run(
-        [=] { AV::GetAVApiImpl()->EnableExternalAudioData(enable, sampleRate, channels); });
+        [=] { AV::GetAVApiImpl()->Media().EnableExternalAudioData(enable, sampleRate, channels); });
 }
 
 }  // namespace VUMO::TIVORA

@@ -1,11 +1,12 @@
-// The exported AV functions: each logs its call, checks its arguments and hands them to the AV
-// object. Without that object they refuse.
+// The exported AV functions: each logs its call, checks its arguments and hands them to a part of
+// the AV object. Without that object those that set things up make it, and the others refuse.
 
 #include <cstring>
 
 #include "av/live/callback_registration.h"
 #include "av/live/live_log.h"
 #include "av/live/log_files.h"
+#include "av/live/missing.h"
 #include "av/net/log_url.h"
 #include "av/settings/version.h"
 #include "base/names.h"
@@ -29,6 +30,12 @@ VumoAVApiImpl* Impl(const char* function) {
     return impl;
 }
 
+// For what programs call first.
+VumoAVApiImpl* MakeImpl(const char* function) {
+    CreateAVApiImpl();
+    return Impl(function);
+}
+
 template <typename Callback>
 bool SetInterface(const char* name, Callback* callback) {
     return Register(kTag, name, callback, callback,
@@ -43,9 +50,9 @@ bool SetInterface(const char* name, Callback* callback) {
 
 bool InitSDK(unsigned int appID, unsigned char* sign, int signLength) {
     TV_LOG(ESYSLOG_NOTICE, "InitSDK enter, appID: %u", appID);
-    VumoAVApiImpl* impl = Impl("InitSDK");
     if (appID == 0) VerboseLog("AppID or AppSignature is Empty");
-    if (!impl || appID == 0) return false;
+    VumoAVApiImpl* impl = appID == 0 ? nullptr : MakeImpl("InitSDK");
+    if (!impl) return false;
     AppSignature signature;
     if (sign && signLength > 0) signature.assign(sign, sign + signLength);
     return impl->InitSDK(appID, std::move(signature));
@@ -66,23 +73,24 @@ bool InitPlatform(void* jvm, void* context) {
 
 void SetPlatformInfo(const char* platform) {
     TV_LOG(ESYSLOG_NOTICE, "%s, platform: %s", __func__, Text(platform).c_str());
-    if (auto* impl = Impl(__func__)) impl->SetPlatformInfo(Text(platform));
+    if (auto* impl = MakeImpl(__func__)) impl->Config().SetPlatformInfo(Text(platform));
 }
 
 bool SetBusinessType(int type) {
     TV_LOG(ESYSLOG_NOTICE, "[SetBusinessType], biz type: %d", type);
-    auto* impl = Impl(__func__);
-    return impl && impl->SetBusinessType(type);
+    auto* impl = MakeImpl(__func__);
+    if (impl) impl->Config().SetBusinessType(type);
+    return impl != nullptr;
 }
 
 void SetUseTestEnv(bool test) {
     TV_LOG(ESYSLOG_NOTICE, "%s, test: %d", __func__, test);
-    if (auto* impl = Impl(__func__)) impl->SetUseTestEnv(test);
+    if (auto* impl = MakeImpl(__func__)) impl->Config().SetUseTestEnv(test);
 }
 
 void SetUseAlphaEnv(bool alpha) {
     TV_LOG(ESYSLOG_NOTICE, "%s, test: %d", __func__, alpha);
-    if (auto* impl = Impl(__func__)) impl->SetUseAlphaEnv(alpha);
+    if (auto* impl = MakeImpl(__func__)) impl->Config().SetUseAlphaEnv(alpha);
 }
 
 void SetConfig(const char* config) {
@@ -91,7 +99,7 @@ void SetConfig(const char* config) {
         TV_LOG(ESYSLOG_ERROR, "[SetConfig] error, config is empty");
         return;
     }
-    if (auto* impl = Impl(__func__)) impl->SetConfig(config);
+    if (auto* impl = MakeImpl(__func__)) impl->Config().SetConfig(config);
 }
 
 void SetNetworkConnected(bool connected) {
@@ -138,31 +146,31 @@ bool LoginChannel(const char* userID, const char* userName, const char* channelI
         return false;
     }
     auto* impl = Impl(__func__);
-    return impl && impl->LoginChannel(userID, userName, channelID);
+    return impl && impl->Streams().LoginChannel(userID, userName, channelID);
 }
 
 bool LogoutChannel() {
     TV_LOG(ESYSLOG_NOTICE, "%s", __func__);
     auto* impl = Impl(__func__);
-    return impl && impl->LogoutChannel();
+    return impl && impl->Streams().LogoutChannel();
 }
 
 bool PlayStream(const char* streamID, unsigned int channel, VumoStreamExtraPlayInfo* info) {
     TV_LOG(ESYSLOG_NOTICE, "[PlayStream], stream: %s, channel: %u, extra info: %p",
            LogUrl(Text(streamID)).c_str(), channel, static_cast<void*>(info));
     auto* impl = Impl(__func__);
-    return streamID && impl && impl->PlayStream(streamID, channel, info);
+    return streamID && impl && impl->Streams().PlayStream(streamID, channel, info);
 }
 
 bool StopPlayStream(const char* streamID) {
     TV_LOG(ESYSLOG_NOTICE, "%s, stream: %s", __func__, LogUrl(Text(streamID)).c_str());
     auto* impl = Impl(__func__);
-    return streamID && impl && impl->StopPlayStream(streamID);
+    return streamID && impl && impl->Streams().StopPlayStream(streamID);
 }
 
 int ActivateAudioPlayStream(int channel, bool active) {
     TV_LOG(ESYSLOG_NOTICE, "[ActivateAudioPlayStream] channel: %d, active: %d", channel, active);
-    if (auto* impl = Impl(__func__)) impl->ActivateAudioPlayStream(channel, active);
+    if (auto* impl = Impl(__func__)) impl->Streams().ActivateAudioPlayStream(channel, active);
     return 0;
 }
 
@@ -171,31 +179,31 @@ int ActivateVideoPlayStream(int channel, bool active, VideoStreamLayer layer) {
            channel, active, layer);
     const bool known = layer == kVideoLayerBase || layer == kVideoLayerExtended;
     if (auto* impl = Impl(__func__))
-        impl->ActivateVideoPlayStream(channel, active, known ? layer : kVideoLayerAuto);
+        impl->Streams().ActivateVideoPlayStream(channel, active, known ? layer : kVideoLayerAuto);
     return 0;
 }
 
 void SetPlayVolume(int volume, int channel) {
     TV_LOG(ESYSLOG_NOTICE, "[SetPlayVolume], volume: %d, chnIdx: %d", volume, channel);
-    if (auto* impl = Impl(__func__)) impl->SetPlayVolume(volume, channel);
+    if (auto* impl = Impl(__func__)) impl->Media().SetPlayVolume(volume, channel);
 }
 
 bool EnableStreamVideoDecode(int channel, bool enable) {
     TV_LOG(ESYSLOG_NOTICE, "%s, channel: %d, %s", __func__, channel, BoolToString(enable));
     auto* impl = Impl(__func__);
-    return impl && impl->EnableStreamVideoDecode(channel, enable);
+    return impl && impl->Media().EnableStreamVideoDecode(channel, enable);
 }
 
 void SetExternalRender(bool enable, int type) {
     TV_LOG(ESYSLOG_NOTICE, "[SetExternalRender], %d, type: %d", enable, type);
-    if (auto* impl = Impl(__func__)) impl->SetExternalRender(enable, type, true);
+    if (auto* impl = Impl(__func__)) impl->Media().SetExternalRender(enable, type);
 }
 
 bool SetPlayQualityMoniterCycle(unsigned int cycleMs) {
     if (cycleMs < kMinCycleMs || cycleMs > kMaxCycleMs) return false;
     TV_LOG(ESYSLOG_NOTICE, "[SetPlayQualityMoniterCycle] %u", cycleMs);
-    auto* impl = Impl(__func__);
-    if (impl) impl->SetPlayQualityMoniterCycleInMS(cycleMs);
+    auto* impl = MakeImpl(__func__);
+    if (impl) impl->Config().SetPlayQualityMoniterCycleInMS(cycleMs);
     return impl != nullptr;
 }
 
@@ -210,33 +218,37 @@ bool StartRecord(const char* path, int channel, int muxerStreamType, int fragmen
            isExternal, mixAttachMp3, config.separate);
     auto* impl = Impl(__func__);
     if (!path || !*path || !impl) return false;
-    return impl->StartRecord(path, channel, muxerStreamType, fragmentSeconds, isExternal,
-                             mixAttachMp3, config);
+    impl->Records().StartRecord(path, channel, muxerStreamType, fragmentSeconds, isExternal,
+                                mixAttachMp3, config);
+    return true;
 }
 
 bool StopRecord(int channel, bool isExternal, int reason) {
     TV_LOG(ESYSLOG_NOTICE, "%s, channel: %d", __func__, channel);
     auto* impl = Impl(__func__);
-    return impl && impl->StopRecord(channel, isExternal, reason);
+    if (impl) impl->Records().StopRecord(channel, isExternal, reason);
+    return impl != nullptr;
 }
 
 bool PauseRecord() {
     TV_LOG(ESYSLOG_NOTICE, "%s", __func__);
     auto* impl = Impl(__func__);
-    return impl && impl->PauseRecord();
+    if (impl) impl->Mix().PauseRecord();
+    return impl != nullptr;
 }
 
 bool ResumeRecord() {
     TV_LOG(ESYSLOG_NOTICE, "%s", __func__);
     auto* impl = Impl(__func__);
-    return impl && impl->ResumeRecord();
+    if (impl) impl->Mix().ResumeRecord();
+    return impl != nullptr;
 }
 
 bool GetMuxerStatus(int channel, MuxerStatus& status) {
     TV_LOG(ESYSLOG_NOTICE, "%s, channel: %d", __func__, channel);
     auto* impl = Impl(__func__);
     AVE::MuxerStatus found;
-    if (!impl || !impl->GetMuxerStatus(channel, found)) return false;
+    if (!impl || !impl->Records().GetMuxerStatus(channel, found)) return false;
     // The muxer may free its own text at any time.
     thread_local std::string path;
     path = std::move(found.path);
@@ -247,7 +259,7 @@ bool GetMuxerStatus(int channel, MuxerStatus& status) {
 unsigned int GetMuxerLastSideInfoTime(int channel) {
     TV_LOG(ESYSLOG_NOTICE, "%s, channel: %d", __func__, channel);
     auto* impl = Impl(__func__);
-    return impl ? impl->GetMuxerLastSideInfoTime(channel) : 0;
+    return impl ? impl->Records().GetMuxerLastSideInfoTime(channel) : 0;
 }
 
 bool UpdateMixStreamConfig(VumoMixStreamConfig* inputs, int count) {
@@ -262,12 +274,12 @@ bool UpdateMixStreamConfig(VumoMixStreamConfig* inputs, int count) {
                         .right = input.right});
     }
     auto* impl = Impl(__func__);
-    return impl && impl->UpdateStreamMixConfig(list);
+    return impl && impl->Streams().UpdateStreamMixConfig(list);
 }
 
 void SetMixStreamOutputAudioConfig(int config) {
     TV_LOG(ESYSLOG_NOTICE, "[SetMixStreamOutputAudioConfig] %d", config);
-    if (auto* impl = Impl(__func__)) impl->SetMixStreamOutputAudioConfig(config == 1);
+    if (auto* impl = MakeImpl(__func__)) impl->Config().SetMixStreamOutputAudioConfig(config == 1);
 }
 
 bool MixStream(const VumoCompleteMixStreamConfig&, int) {
@@ -277,13 +289,13 @@ bool MixStream(const VumoCompleteMixStreamConfig&, int) {
 bool StartExternalVideoPlay(int index, const char* streamID) {
     TV_LOG(ESYSLOG_NOTICE, "%s, channel: %d, stream: %s", __func__, index, Text(streamID).c_str());
     auto* impl = Impl(__func__);
-    return impl && impl->StartExternalVideoPlay(index, Text(streamID));
+    return impl && impl->External().StartExternalVideoPlay(index, Text(streamID));
 }
 
 bool StopExternalVideoPlay(int index) {
     TV_LOG(ESYSLOG_NOTICE, "%s, channel: %d", __func__, index);
     auto* impl = Impl(__func__);
-    return impl && impl->StopExternalVideoPlay(index);
+    return impl && impl->External().StopExternalVideoPlay(index);
 }
 
 // --- Publishing ---
@@ -293,8 +305,8 @@ bool StartPublish(const char* title, const char* streamID, const char* mixStream
     TV_LOG(ESYSLOG_NOTICE, "[StartPublish], streamID: %s, mixStreamID: %s, flag: %x",
            Text(streamID).c_str(), Text(mixStreamID).c_str(), unsigned(flag));
     auto* impl = Impl(__func__);
-    return impl && impl->StartPublish(Text(title), Text(streamID), Text(mixStreamID), width, height,
-                                      flag, 0, kPublishMain);
+    return impl && impl->Streams().StartPublish(Text(title), Text(streamID), Text(mixStreamID),
+                                                width, height, flag, 0, kPublishMain);
 }
 
 bool StartPublish2(const char* title, const char* streamID, int flag, int seq,
@@ -302,43 +314,46 @@ bool StartPublish2(const char* title, const char* streamID, int flag, int seq,
     TV_LOG(ESYSLOG_NOTICE, "[StartPublish2], streamID: %s, flag: %x, seq: %d, chnIdx: %d",
            Text(streamID).c_str(), unsigned(flag), seq, index);
     auto* impl = Impl(__func__);
-    return impl && impl->StartPublish(Text(title), Text(streamID), "", 0, 0, flag, seq, index);
+    return impl &&
+           impl->Streams().StartPublish(Text(title), Text(streamID), "", 0, 0, flag, seq, index);
 }
 
 bool StopPublish(int flag, const char* msg, PublishChannelIndex index) {
     TV_LOG(ESYSLOG_NOTICE, "[StopPublish], flag: %d, msg: %s, chnIdx: %d", flag, Text(msg).c_str(),
            index);
     auto* impl = Impl(__func__);
-    return impl && impl->StopPublish(flag, Text(msg), index);
+    return impl && impl->Streams().StopPublish(flag, Text(msg), index);
 }
 
 void SetCustomPublishTarget(const char* url, PublishChannelIndex index) {
     TV_LOG(ESYSLOG_NOTICE, "[SetCustomPublishTarget] idx: %d", index);
-    if (auto* impl = Impl(__func__)) impl->SetCustomPublishTarget(index, Text(url));
+    if (auto* impl = Impl(__func__)) impl->Streams().SetCustomPublishTarget(index, Text(url));
 }
 
 bool SetVideoBitrate(int bitrate, PublishChannelIndex) {
     TV_LOG(ESYSLOG_NOTICE, "%s, bitrate: %d", __func__, bitrate);
-    auto* impl = Impl(__func__);
-    return impl && impl->SetVideoBitrate(bitrate);
+    auto* impl = MakeImpl(__func__);
+    if (impl) impl->Config().SetVideoBitrate(bitrate);
+    return impl != nullptr;
 }
 
 bool SetVideoFPS(int fps, PublishChannelIndex) {
     TV_LOG(ESYSLOG_NOTICE, "%s, fps: %d", __func__, fps);
-    auto* impl = Impl(__func__);
-    return impl && impl->SetVideoFPS(fps);
+    auto* impl = MakeImpl(__func__);
+    if (impl) impl->Config().SetVideoFPS(fps);
+    return impl != nullptr;
 }
 
 bool StartPreview(PublishChannelIndex index) {
     TV_LOG(ESYSLOG_NOTICE, "%s", __func__);
     auto* impl = Impl(__func__);
-    return impl && impl->StartPreview(index);
+    return impl && impl->Streams().StartPreview(index);
 }
 
 bool StopPreview(PublishChannelIndex index) {
     TV_LOG(ESYSLOG_NOTICE, "%s", __func__);
     auto* impl = Impl(__func__);
-    return impl && impl->StopPreview(index);
+    return impl && impl->Streams().StopPreview(index);
 }
 
 bool SetPublishQualityMoniterCycle(unsigned int cycleMs) {
@@ -348,8 +363,8 @@ bool SetPublishQualityMoniterCycle(unsigned int cycleMs) {
                "[SetPublishQualityMoniterCycle] Error, cycle must be in [500, 60000]");
         return false;
     }
-    auto* impl = Impl(__func__);
-    if (impl) impl->SetPublishQualityMoniterCycleInMS(cycleMs);
+    auto* impl = MakeImpl(__func__);
+    if (impl) impl->Config().SetPublishQualityMoniterCycleInMS(cycleMs);
     return impl != nullptr;
 }
 
@@ -357,28 +372,28 @@ bool SetPublishQualityMoniterCycle(unsigned int cycleMs) {
 
 void SetAudioDeviceMode(VumoAVAPIAudioDeviceMode mode) {
     TV_LOG(ESYSLOG_NOTICE, "[SetAudioDeviceMode] %d", mode);
-    if (auto* impl = Impl(__func__)) impl->SetAudioDeviceMode(mode);
+    if (auto* impl = MakeImpl(__func__)) impl->Config().SetAudioDeviceMode(mode);
 }
 
 bool SetAudioBitrate(int bitrate) {
     TV_LOG(ESYSLOG_NOTICE, "[SetAudioBitrate] %d", bitrate);
-    auto* impl = Impl(__func__);
-    return impl && impl->SetAudioBitrate(bitrate);
+    auto* impl = MakeImpl(__func__);
+    return impl && impl->Mix().SetAudioBitrate(bitrate);
 }
 
 void SetLatencyMode(VumoAVAPILatencyMode mode) {
     TV_LOG(ESYSLOG_NOTICE, "[SetLatencyMode], mode: %d", mode);
-    if (auto* impl = Impl(__func__)) impl->SetLatencyMode(mode);
+    if (auto* impl = MakeImpl(__func__)) impl->Config().SetLatencyMode(mode);
 }
 
 void SetAudioChannelCount(int count) {
     TV_LOG(ESYSLOG_NOTICE, "[SetAudioChannelCount], count: %d", count);
-    if (auto* impl = Impl(__func__)) impl->SetAudioChannelCount(count);
+    if (auto* impl = MakeImpl(__func__)) impl->Config().SetAudioChannelCount(count);
 }
 
 void SetMediaSideCallback(void* userData, void (*callback)(void*, int, const unsigned char*, int)) {
     TV_LOG(ESYSLOG_NOTICE, "%s, callback: %p", __func__, reinterpret_cast<void*>(callback));
-    if (auto* impl = Impl(__func__)) impl->SetMediaSideCallback(userData, callback);
+    if (auto* impl = MakeImpl(__func__)) impl->Config().SetMediaSideCallback(userData, callback);
 }
 
 void SendMediaSideInfo(const unsigned char* data, int length, bool, PublishChannelIndex) {
@@ -395,19 +410,19 @@ const char* GetSDKVersion2() {
 }
 
 bool SetLogLevel(VumoLogLevel, const char* folder, unsigned long long maxSize) {
+    CreateAVApiImpl();  // its thread "log" writes
     StartLogFiles(Text(folder), maxSize);
     return true;
 }
 
 void SetVerbose(bool verbose) {
     TV_LOG(ESYSLOG_NOTICE, "[SetVerbose], %s", BoolToString(verbose));
-    if (auto* impl = Impl(__func__)) impl->SetVerbose(verbose);
+    if (auto* impl = MakeImpl(__func__)) impl->Config().SetVerbose(verbose);
 }
 
 bool UploadLog() {
     TV_LOG(ESYSLOG_NOTICE, "%s", __func__);
-    auto* impl = Impl(__func__);
-    return impl && impl->UploadLog();
+    return Impl(__func__) && RefuseMissing("UploadLog", "log upload");
 }
 
 }  // namespace VUMO::AV

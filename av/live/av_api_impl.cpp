@@ -2,9 +2,7 @@
 
 #include <mutex>
 
-#include "av/live/engine_notices.h"
 #include "av/live/live_log.h"
-#include "av/live/live_show.h"
 #include "av/net/log_writer.h"
 #include "av/settings/device_id.h"
 #include "av/settings/engine_setting.h"
@@ -20,6 +18,7 @@ namespace {
 
 constexpr char kTag[] = "Impl";
 std::atomic<VumoAVApiImpl*> g_impl{nullptr};
+std::mutex g_creation;  // any first call may create the object
 
 // "mt" of an object that was destroyed inside a callback and ends once that has returned.
 std::atomic<const CVUMOTaskBase*> g_endingTask{nullptr};
@@ -44,6 +43,7 @@ void CreateAVApiImpl() {
         TV_LOG(ESYSLOG_ERROR, "[CreateAVApiImpl] refused in the callback that destroyed the last");
         return;
     }
+    std::lock_guard lock(g_creation);
     if (!g_impl) g_impl = new VumoAVApiImpl;
 }
 
@@ -87,19 +87,25 @@ VumoAVApiImpl::VumoAVApiImpl()
                 .dnsTasks = m_dnsTasks.get(),
                 .signals = &m_signals},
       m_liveShow(std::make_unique<CVumoLiveShow>(m_engine)),
+      m_notices(std::make_unique<EngineNotices>(
+          *m_liveShow,
+          EngineNotices::RecordEvents{
+              .ended =
+                  [this](int channel, auto& streamID, int reason, auto& path) {
+                      m_records.HandleRecordEnd(channel, streamID, reason, path);
+                  },
+              .externalStreamID =
+                  [this](int channel) { return m_external.GetExternalVideoStreamID(channel); },
+          })),
       m_http(std::make_unique<BASE::CVumoHttpCenter>()),
-      m_netMonitor(BASE::NetMonitor::Create()) {
+      m_netMonitor(BASE::NetMonitor::Create()),
+      m_wiring(m_context, *m_http, *m_netMonitor, m_dns, m_collector),
+      m_records(m_engine, *m_notices, *m_liveShow, m_callbacks, m_setting,
+                [this](AVE::EngineMode mode) { StartEngineIfNeeded(mode); }),
+      m_streams(*m_liveShow, m_engine, m_setting,
+                [this] { StartEngineIfNeeded(AVE::EngineMode::RecordOnly); }),
+      m_config(m_setting, m_compCenter.GetEngineSetting(), m_engine) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::VumoAVApiImp] enter");
-    m_notices = std::make_unique<EngineNotices>(
-        *m_liveShow,
-        EngineNotices::RecordEvents{
-            .ended =
-                [this](int channel, auto& streamID, int reason, auto& path) {
-                    WaitForFinishedRecord(channel);
-                    NotifyRecordEnd(channel, streamID, reason, path);
-                },
-            .externalStreamID = [this](int channel) { return GetExternalVideoStreamID(channel); },
-        });
     SetEngineAccess({.setConfig = [](const char* text) { AVE::GetEngineConfig().SetConfig(text); },
                      .getMaxChannels = AVE::GetMaxChannels});
     AVE::SetLogCallback(
@@ -139,11 +145,6 @@ int VumoAVApiImpl::GetMaxPlayChannelCount() const {
     return int(GetEngineSetting().maxPlayChannelCount.Get());
 }
 
-bool VumoAVApiImpl::Refuse(const char* operation, const char* what) {
-    TV_LOG(ESYSLOG_WARNING, "[VumoAVApiImpl::%s] refused: this build has no %s", operation, what);
-    return false;
-}
-
 // --- Begin and end of the SDK ---
 
 bool VumoAVApiImpl::InitSDK(unsigned appID, AppSignature signature) {
@@ -180,7 +181,10 @@ void VumoAVApiImpl::DoInitSDK(unsigned appID, const AppSignature& signature) {
 void VumoAVApiImpl::CreateVE() {
     TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::CreateVE] enter");
     m_compCenter.GetEngineSetting().ConfigEngineBeforeCreate();
-    if (!m_engine.Create()) TV_LOG(ESYSLOG_ERROR, "[VumoAVApiImpl::CreateVE] CREATE VE FAILED!");
+    if (!m_engine.Create())
+        TV_LOG(ESYSLOG_ERROR, "[VumoAVApiImpl::CreateVE] CREATE VE FAILED!");
+    else
+        m_config.ConfigureNewEngine();
 }
 
 void VumoAVApiImpl::InitModule(unsigned appID, const AppSignature& signature) {
@@ -188,13 +192,13 @@ void VumoAVApiImpl::InitModule(unsigned appID, const AppSignature& signature) {
     m_callbacks.Init();
     m_patterns.Init();
     m_setting.Init(appID, signature);
-    InitHttpCenter();
+    m_wiring.InitHttpCenter();
     m_collector.Init();
     m_dns.Init();
     m_pinger.Init();
     m_liveShow->Init(GetMaxPlayChannelCount());
     ConnectEngine(m_notices.get());
-    InitNetMonitor();
+    m_wiring.InitNetMonitor();
     m_engine.Change("VumoAVApiImpl::InitVE", [](auto& engine) { return engine.Init(); });
 }
 
@@ -220,7 +224,7 @@ void VumoAVApiImpl::DoUninitSDK() {
         return;
     }
     m_isChanging = true;
-    ReportStoppedRecords();  // while there is somebody to hear of it
+    m_records.ReportStoppedRecords();  // while there is somebody to hear of it
     Setting::SetBizType(0);
     m_records.Clear();
     UninitModule();
@@ -237,14 +241,13 @@ void VumoAVApiImpl::UninitModule() {
     TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::UninitModule] enter");
     StopEngine();
     m_engine.Change("VumoAVApiImpl::UninitVE", [](auto& engine) { return engine.Uninit(); });
-    m_netMonitor->Stop();
-    m_netMonitor->Uninit();
+    m_wiring.UninitNetMonitor();
     m_liveShow->Uninit();
     ConnectEngine(nullptr);
     m_pinger.Uninit();
     m_dns.Uninit();
     m_collector.UnInit();
-    UninitHttpCenter();
+    m_wiring.UninitHttpCenter();
     m_setting.Uninit();
     m_patterns.Uninit();
     m_callbacks.Uninit();
@@ -271,6 +274,7 @@ unsigned VumoAVApiImpl::StartEngine(AVE::EngineMode mode) {
            result, int(mode));
     m_collector.SetTaskFinished(seq, result, "");
     m_engineStarted = result == 0;
+    if (m_engineStarted) m_streams.HandleEngineStart();
     return unsigned(result);
 }
 
@@ -282,17 +286,16 @@ void VumoAVApiImpl::StopEngine() {
     const uint32_t seq = NextGlobalSeq();
     m_collector.SetTaskStarted(seq, "StopEngine");
     TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StopEngine] enter");
-    m_records.StopAll();
-    m_finishingRecords.clear();
+    m_records.HandleEngineStop();
     m_engine.Change("VumoAVApiImpl::StopEngine", [](auto& engine) { return engine.Stop(); });
     m_collector.SetTaskFinished(seq, 0, "");
     m_engineStarted = false;
     m_callbacks.OnAVEngineStop();
 }
 
-// Programs that only play and record single streams need not know the engine's modes.
-void VumoAVApiImpl::StartEngineIfNeeded() {
-    if (m_inited && !m_engineStarted && m_engine.Exists()) StartEngine(AVE::EngineMode::RecordOnly);
+// Programs need not know the engine's modes.
+void VumoAVApiImpl::StartEngineIfNeeded(AVE::EngineMode mode) {
+    if (m_inited && !m_engineStarted && m_engine.Exists()) StartEngine(mode);
 }
 
 }  // namespace VUMO::AV

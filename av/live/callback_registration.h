@@ -1,5 +1,6 @@
 // Puts interfaces and delegates of the layers above into the callback centre, in the order of the
-// calls: setting one waits its turn on "mt", clearing one works before the call returns.
+// calls: setting one waits its turn on "mt", clearing one works before the call returns. Setting
+// one makes the AV object if need be.
 #pragma once
 
 #include <functional>
@@ -8,6 +9,7 @@
 #include "av/settings/task_runner.h"
 #include "base/ids.h"
 #include "base/log.h"
+#include "tivora/av.h"
 
 namespace VUMO::AV {
 
@@ -15,6 +17,7 @@ namespace VUMO::AV {
 template <typename Value, typename Store>
 bool Register(const char* tag, const char* name, Value value, const void* shown, Store store) {
     vumolog_print(1, ESYSLOG_NOTICE, tag, __LINE__, "%s %p", name, shown);
+    if (value) CreateAVApiImpl();
     VumoAVApiImpl* impl = GetAVApiImpl();
     if (!impl) {
         vumolog_print(1, ESYSLOG_ERROR, tag, __LINE__, "%s NO IMPL", name);

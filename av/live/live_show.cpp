@@ -163,12 +163,13 @@ bool CVumoLiveShow::PlayStreamInner(const std::string& streamID, PlayChannel& ch
     return true;
 }
 
-// From low-latency servers where the stream has any, else from those of the content network.
+// From low-latency servers where the stream has any that answer, else from those of the content
+// network.
 void CVumoLiveShow::StartPlay(PlayChannel& channel, VumoLiveStream stream,
                               const std::string& params) {
     DropUnplayable(stream.ultraServers);
     DropUnplayable(stream.cdnServers);
-    const auto& types = GetStrategyResourceTypes(stream.ultraServers.empty() ? kCdnOnly : kRtcOnly);
+    const auto& types = GetStrategyResourceTypes(kRtcPrefer);
     SetPrePlayState(channel, PrePlayState::Started);
     channel.PlayStream(types, stream, params, m_channelID, true);
 }
@@ -223,6 +224,10 @@ bool CVumoLiveShow::StopPlayStream(const std::string& streamText) {
     channel->StopPlayStream("", true);
     SetPrePlayState(*channel, PrePlayState::Ended);
     return true;
+}
+
+void CVumoLiveShow::HandleEngineStart() {
+    for (const auto& channel : m_playChannels) channel->HandleEngineStart();
 }
 
 // --- Channels ---

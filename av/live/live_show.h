@@ -32,6 +32,9 @@ public:
     bool PlayStream(const std::string& streamText, unsigned index, VumoStreamExtraPlayInfo extra);
     bool StopPlayStream(const std::string& streamText);
 
+    // Plays that the engine's last stop had ended in it go on.
+    void HandleEngineStart();
+
     // Null, and a log line, for an index without a channel.
     std::shared_ptr<PlayChannel> GetPlayChannel(int index) const;
     // Empty when the channel plays nothing. Any thread.

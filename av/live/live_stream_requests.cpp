@@ -88,7 +88,7 @@ int CVumoLiveStreamMgr::StartRequest(const char* path, std::vector<Member> membe
         collector.AddTaskMsg(uint32_t(seq), "RetryCount", retryCount);
         if (!alive->IsValid()) return;
         if (asked != epoch || GetSetting().GetAppID() == 0) {
-            AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr] answer %d of an earlier login dropped",
+            TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr] answer %d of an earlier login dropped",
                    seq);
             collector.SetTaskFinished(uint32_t(seq), error, "");
             return;
@@ -231,7 +231,7 @@ bool CVumoLiveStreamMgr::DoAnchorLogin(const std::string& title, const std::stri
 
 void CVumoLiveStreamMgr::HandleAnchorLoginRsp(int seq, const Answer& answer, std::string userID,
                                               std::string channelID) {
-    AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::HandleAnchorLoginRsp], error: %u", answer.error);
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::HandleAnchorLoginRsp], error: %u", answer.error);
     if (seq != m_loginSeq) {
         TV_LOG(ESYSLOG_ERROR,
                "[CVumoLiveStreamMgr::HandleAnchorLoginRsp], rsp seq: %u, expecting: %u",
@@ -341,7 +341,7 @@ bool CVumoLiveStreamMgr::CleanPublishState(const std::string& serverIp, uint32_t
          {"ip", serverIp},
          {"stream_id", m_serviceStreamID}},
         m_epoch, [this, publishSeq](int seq, const std::string& body, uint32_t error) {
-            AV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::CleanPublishState] RSP err: %u", error);
+            TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::CleanPublishState] RSP err: %u", error);
             const Answer answer = ReadAnswer("Stop Publish Stream", body, error);
             GetDataCollector().SetTaskFinished(uint32_t(seq), int(answer.error), answer.message);
             if (seq != m_cleanSeq) {

@@ -275,6 +275,20 @@ void PlayChannel::HandleNetTypeDidChange(int netType) {
     NotifyLiveEvent(kPlayTempDisconnected);
 }
 
+void PlayChannel::HandleEngineStart() {
+    const bool wasPlaying =
+        IsState(PlayChannelState::StartingEngine) || IsState(PlayChannelState::Started);
+    if (!wasPlaying) return;
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandleEngineStart] chnIdx: %d, streamID: %s", m_index,
+           m_info.streamId.c_str());
+    AddEvent("EngineRestarted");
+    if (m_info.sourceKind == kStreamLocalFile) {
+        StartEnginePlay("PlayChannel::HandleEngineStart", nullptr);
+    } else if (!RetryRecv(true)) {
+        EndWithError(kStateMediaServerNetworkError, "engine restarted");
+    }
+}
+
 void PlayChannel::OnTraceEvent(int tag, int event) {
     TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::::OnTraceEvent] tag: %d, event: %d", tag, event);
 }

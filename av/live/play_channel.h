@@ -67,6 +67,8 @@ public:
     void HandlePlayError(const std::string& url, uint32_t veSeq, int disconnectDetail,
                          const std::string& detail);
     void OnTraceEvent(int tag, int event);
+    // If it plays, the engine has forgotten it by a stop.
+    void HandleEngineStart();
 
     void NotifyPlayState(VumoAVAPIState state);
     std::string GetStreamID() const;  // any thread

@@ -77,6 +77,8 @@ public:
     std::string GetBackupHbBaseUrl() const;
     std::string GetBackupReportBaseUrl() const;
     void UpdateBaseUrl();
+    // Whether the URL leads to the service itself: to one of the hosts above or of its domains.
+    bool IsServiceUrl(const std::string& url) const;
 
     // Network and time.
     void SetNetworkConnected(bool connected);  // raises the network-connected signal

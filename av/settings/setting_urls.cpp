@@ -2,6 +2,7 @@
 #include "av/settings/setting.h"
 #include "base/log.h"
 #include "base/names.h"
+#include "base/url.h"
 
 namespace VUMO::AV {
 namespace {
@@ -198,6 +199,20 @@ std::string Setting::GetBackupHbBaseUrl() const {
 }
 std::string Setting::GetBackupReportBaseUrl() const {
     return Copy(m_backupUrls.report);
+}
+
+bool Setting::IsServiceUrl(const std::string& url) const {
+    const std::string host = ::GetBaseUrl(url).str();
+    if (host.empty()) return false;
+    std::lock_guard lock(m_mutex);
+    for (const ServiceUrls* urls : {&m_urls, &m_backupUrls})
+        for (const std::string* own : {&urls->base, &urls->heartbeat, &urls->report})
+            if (host == ::GetBaseUrl(*own).str()) return true;
+    for (const std::string* domain : {&m_mainDomain, &m_backupDomain}) {
+        const std::string name = domain->substr(0, domain->find(':'));
+        if (!name.empty() && (host == name || host.ends_with("." + name))) return true;
+    }
+    return false;
 }
 
 }  // namespace VUMO::AV

@@ -14,9 +14,10 @@
 
 namespace VUMO::AV {
 
-// The layer itself. Comes before everything else here and goes last; programs that use the TIVORA
-// facade leave both to it. Destroying ends a running SDK and waits for the library's threads,
-// except from inside a callback: then it returns, and the rest ends behind it.
+// The layer itself. Made by itself when the first thing is set up or InitSDK() is called; programs
+// that use the TIVORA facade leave its end to it too. Destroying ends a running SDK and waits for
+// the library's threads, except from inside a callback: then it returns, and the rest ends behind
+// it.
 TIVORA_API void CreateAVApiImpl();
 TIVORA_API void DestroyAVApiImpl();
 

@@ -96,7 +96,7 @@ void DataCollector::UploadCollectData(Keys keys, const std::string& channel) {
     if (keys.empty()) return;
     const int uploadId = int(NextGlobalSeq());
     m_pendingUploads[uploadId] = {m_appId, keys};
-    DC_LOG(ESYSLOG_NOTICE, "[DataCollector::UploadCollectData] http reprot %d from %s to %s",
+    TV_LOG(ESYSLOG_NOTICE, "[DataCollector::UploadCollectData] http reprot %d from %s to %s",
            uploadId, keys.front().c_str(), keys.back().c_str());
 
     const auto build = [db = m_db, keys, channel](int seq, const BASE::HttpClientPtr& client) {

@@ -1,7 +1,12 @@
 // The AV object through its exported functions, with a fake engine below and the stand-in of the
 // service beside it.
 
+#include <future>
+
+#include "av/dispatch/http_request.h"
 #include "av/live/engine_owner.h"
+#include "av/settings/av_context.h"
+#include "av/settings/setting.h"
 #include "av_application.h"
 #include "fake_engine.h"
 
@@ -156,6 +161,17 @@ TEST_F(AvObject, PlaysTheApplicationsOwnUrls) {
     vumo_stream_extra_info_destroy(extra);
 }
 
+TEST_F(AvObject, PlaysFromTheContentNetworkWhatNoLowLatencyServerHas) {
+    StartApplication(R"({"dispatch":{"rtc":{"udp":{"url":"http://HOST/dispatch/{STREAM_NAME}"}}},)"
+                     R"("media_play_svr":{"rtc":[{"protocol":"udp","resolve_type":"dispatch",)"
+                     R"("url_tpl":"rtmp://low.test/live/{STREAM_NAME}"}],)"
+                     R"("cdn":[{"protocol":"rtmp","resolve_type":"local_dns",)"
+                     R"("url_tpl":"rtmp://127.0.0.1/cdn/{STREAM_NAME}"}]}})");
+    app->service.dispatch.SetServers("/dispatch/x", {}, {});
+    PlayStream("x", 0, nullptr);
+    EXPECT_TRUE(WaitForPlay("rtmp://127.0.0.1/cdn/x"));
+}
+
 // The service lists every way to a stream, also those that this build lacks.
 TEST_F(AvObject, PlaysFromWhatTheEngineUnderstands) {
     StartApplication();
@@ -175,6 +191,32 @@ TEST_F(AvObject, AsksDispatchAgainWhenTheServerSaysSo) {
     app->service.dispatch.SetServers("/dispatch/x", {"127.0.0.1"}, {1002});
     engine->End(105, R"({"action":4})");
     EXPECT_TRUE(WaitForPlay("rtmp://media.test:1002/live/x"));
+}
+
+// An outside HTTP-DNS answers in plain text, which says nothing about the service's own requests.
+TEST_F(AvObject, BelievesOnlyTheServiceThatItsAnswersWereTamperedWith) {
+    StartApplication();
+    auto& http = app->service.http;
+    http.On("GET", "/plain", standin::Answer{200, "10.0.0.1;10.0.0.2"});
+    const std::string port = ":" + std::to_string(http.Port());
+    const struct {
+        const char* host;
+        size_t requests;
+        bool https;
+    } cases[] = {{"outside.test", 1, false}, {"live107-hb.service.test", 6, true}};
+    for (const auto& c : cases) {
+        GetVumoDNS().GetCache().UpdateDnsLine(c.host, {{"127.0.0.1", 2}});
+        http.Forget();
+        std::promise<void> answered;
+        VUMO::BASE::GetHttpCenter()->StartRequest(
+            [&](int, const VUMO::BASE::HttpClientPtr& client) {
+                return HttpGetSingleUrl(client, "http://" + (c.host + port) + "/plain") == 0;
+            },
+            [&](int, auto, int, int) { answered.set_value(); });
+        answered.get_future().wait();
+        EXPECT_EQ(http.Requests("/plain").size(), c.requests) << c.host;
+        EXPECT_EQ(GetSetting().IsHttps(), c.https) << c.host;
+    }
 }
 
 // Whatever a callback does, it returns, and a torn-down SDK is silent.

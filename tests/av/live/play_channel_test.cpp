@@ -198,6 +198,21 @@ TEST_F(PlayChannelTest, DoesNotHammerAServerThatRefuses) {
     EXPECT_LE(plays, 6);
 }
 
+TEST_F(PlayChannelTest, GoesOnInARestartedEngine) {
+    const auto restart = [&] { channel->HandleEngineStart(); };
+    Run({
+        {"nothing plays", restart, State::Ended},
+        {"play", Play({"a", "b"}), State::StartingEngine, "play a; "},
+        {"it begins", Begin(), State::Started},
+        {"data arrive", Cycle(100000), State::Started, "", "BEGIN; "},
+        {"engine restarted", restart, State::StartingEngine, "play a; ", "Play_BeginRetry; "},
+        {"the old play ends", [&] { Success(-1); }, State::StartingEngine},
+        {"it begins again", Begin(), State::Started},
+        {"stop", Stop(), State::Ended, "stop; ", "END; "},
+        {"engine restarted", restart, State::Ended},
+    });
+}
+
 TEST_F(PlayChannelTest, WaitsForTheNetwork) {
     Run({
         {"play", Play({"a"}), State::StartingEngine, "play a; "},

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <future>
 
 #include "av/live/fragile_resource_setter.h"
 #include "av/live/log_files.h"
@@ -11,6 +12,9 @@
 #include "av/live/record_table.h"
 #include "av/live/service_error_name.h"
 #include "av/live/stream_records.h"
+#include "av/net/log_writer.h"
+#include "service/library_secrets.h"
+#include "service/service_standin.h"
 #include "support/av_context.h"
 #include "support/media_server.h"
 #include "tivora/av.h"
@@ -140,6 +144,29 @@ TEST(ExportedFunctions, EndWhatHasHardlyBegun) {
         std::this_thread::sleep_for(std::chrono::milliseconds(i));
         DestroyAVApiImpl();
     }
+}
+
+TEST(ExportedFunctions, MakeTheLayerAndItsLog) {
+    unsigned char sign[1] = {};
+    InitSDK(107, sign, 1);
+    close_log();  // of an earlier test, which the process would go on writing
+    DestroyAVApiImpl();
+
+    test::TempDir dir;
+    standin::ServiceStandin service(standin::SecretsOfLibrary(107, ""));
+    ASSERT_TRUE(service.Start());
+    struct Callback : IVumoLiveCallback2 {
+        void OnInitSDK(int error) override { result.set_value(error); }
+        std::promise<int> result;
+    } callback;
+    EXPECT_TRUE(SetLogLevel(kLogDebug, dir.Path().c_str(), 0));
+    SetCallback2(&callback);
+    SetConfig(("init_domain_name=" + service.http.Host()).c_str());
+    EXPECT_TRUE(InitSDK(107, nullptr, 0));
+    EXPECT_EQ(callback.result.get_future().wait_for(std::chrono::seconds(10)),
+              std::future_status::ready);
+    DestroyAVApiImpl();
+    EXPECT_GT(std::filesystem::file_size(dir.File("vumoavlog1.txt")), 0u);
 }
 
 TEST(ExportedFunctions, CheckTheirArguments) {

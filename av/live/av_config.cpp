@@ -1,0 +1,127 @@
+#include "av/live/av_config.h"
+
+#include "av/live/live_log.h"
+#include "av/settings/engine_setting.h"
+#include "av/settings/task_runner.h"
+#include "base/names.h"
+#include "engine/framework/engine_config.h"
+
+namespace VUMO::AV {
+namespace {
+
+constexpr char kTag[] = "Impl";
+
+}  // namespace
+
+AvConfig::AvConfig(Setting& setting, EngineSetting& engineSetting, EngineOwner& engine)
+    : m_setting(setting), m_engineSetting(engineSetting), m_engine(engine) {}
+
+void AvConfig::SetConfig(const std::string& config) {
+    RunOnMainTask([this, config] {
+        const size_t mark = config.find('=');
+        const bool isPair = mark != config.npos && mark > 0 && mark + 1 < config.size();
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetConfig] config: %s", config.c_str());
+        if (!isPair) return;
+        const std::string key = config.substr(0, mark), value = config.substr(mark + 1);
+        if (key == "play_loop_retry") return m_setting.playLoopRetry.Set(value == "true");
+        if (key == "init_domain_name") m_setting.SetFlexibleDomain(value);
+        AVE::GetEngineConfig().SetConfig(config.c_str());
+    });
+}
+
+void AvConfig::SetBusinessType(int type) {
+    RunOnMainTask([type] {
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetBusinessType] %d", type);
+        Setting::SetBizType(uint32_t(type));
+    });
+}
+
+void AvConfig::SetVerbose(bool verbose) {
+    PostToMainTask([this, verbose] { m_setting.verbose.Set(verbose); });
+}
+
+void AvConfig::SetPlayQualityMoniterCycleInMS(unsigned cycleMs) {
+    PostToMainTask([this, cycleMs] { m_setting.playQualityMonitorCycleMs.Set(cycleMs); });
+}
+
+void AvConfig::SetPublishQualityMoniterCycleInMS(unsigned cycleMs) {
+    PostToMainTask([this, cycleMs] { m_setting.publishQualityMonitorCycleMs.Set(cycleMs); });
+}
+
+void AvConfig::SetMixStreamOutputAudioConfig(int config) {
+    PostToMainTask([this, config] { m_setting.mixStreamOutputAudioConfig.Set(uint32_t(config)); });
+}
+
+void AvConfig::SetAudioDeviceMode(int mode) {
+    RunOnMainTask([this, mode] {
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetAudioDeviceMode] %d", mode);
+        m_engineSetting.audioDeviceMode.Set(uint32_t(mode));
+    });
+}
+
+void AvConfig::SetLatencyMode(int mode) {
+    RunOnMainTask([this, mode] {
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetLatencyMode] %d", mode);
+        m_setting.latencyMode.Set(uint32_t(mode));
+    });
+}
+
+void AvConfig::SetAudioChannelCount(int count) {
+    RunOnMainTask([this, count] {
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetAudioChannelCount] %d", count);
+        m_setting.audioChannelCount.Set(uint32_t(count));
+    });
+}
+
+void AvConfig::SetPlatformInfo(const std::string& info) {
+    RunOnMainTask([this, info] {
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetPlatformInfo], %s", info.c_str());
+        m_setting.SetPlatformInfo(info);
+    });
+}
+
+void AvConfig::SetUseTestEnv(bool test) {
+    RunOnMainTask([this, test] {
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetUseTestEnv] %s", BoolToString(test));
+        VerboseLog("use Test Environment %d", test);
+        m_setting.SetUseTestEnv(test);
+    });
+}
+
+void AvConfig::SetUseAlphaEnv(bool alpha) {
+    RunOnMainTask([this, alpha] {
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetUseAlphaEnv], %s", BoolToString(alpha));
+        m_setting.SetUseAlphaEnv(alpha);
+    });
+}
+
+void AvConfig::SetVideoFPS(int fps) {
+    RunOnMainTask([this, fps] {
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetVideoFPS] %d", fps);
+        m_setting.videoFps.Set(uint32_t(fps));
+    });
+}
+void AvConfig::SetVideoBitrate(int bitrate) {
+    RunOnMainTask([this, bitrate] {
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetVideoBitrate] %d", bitrate);
+        m_setting.videoBitrate.Set(uint32_t(bitrate));
+    });
+}
+
+void AvConfig::SetMediaSideCallback(void* user, AVE::CEngine::MediaSideFunction callback) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetMediaSideCallback] callback: %p",
+           reinterpret_cast<void*>(callback));
+    RunOnMainTask([this, user, callback] {
+        m_mediaSideUser = user;
+        m_mediaSideCallback = callback;
+        if (m_engine.Exists()) ConfigureNewEngine();
+    });
+}
+
+void AvConfig::ConfigureNewEngine() {
+    m_engine.Use("VumoAVApiImpl::SetMediaSideCallback", [&](auto& engine) {
+        return engine.SetMediaSideCallback(m_mediaSideCallback, m_mediaSideUser);
+    });
+}
+
+}  // namespace VUMO::AV

@@ -1,0 +1,47 @@
+// The application's settings: texts of the form "key=value" and single values. Any thread; they
+// take effect on "mt", in the order of the calls.
+#pragma once
+
+#include <string>
+
+#include "av/live/engine_owner.h"
+
+namespace VUMO::AV {
+
+class EngineSetting;
+class Setting;
+
+class AvConfig {
+public:
+    AvConfig(Setting& setting, EngineSetting& engineSetting, EngineOwner& engine);
+
+    void SetConfig(const std::string& config);
+    void SetBusinessType(int type);
+    void SetVerbose(bool verbose);
+    void SetPlayQualityMoniterCycleInMS(unsigned cycleMs);
+    void SetPublishQualityMoniterCycleInMS(unsigned cycleMs);
+    void SetMixStreamOutputAudioConfig(int config);
+    void SetAudioDeviceMode(int mode);
+    void SetLatencyMode(int mode);
+    void SetAudioChannelCount(int count);
+    void SetPlatformInfo(const std::string& info);
+    void SetUseTestEnv(bool test);
+    void SetUseAlphaEnv(bool alpha);
+    // Kept for the mixer, which this build lacks.
+    void SetVideoFPS(int fps);
+    void SetVideoBitrate(int bitrate);
+    // Every engine gets it, also one created later.
+    void SetMediaSideCallback(void* user, AVE::CEngine::MediaSideFunction callback);
+
+    // On "mt".
+    void ConfigureNewEngine();
+
+private:
+    Setting& m_setting;
+    EngineSetting& m_engineSetting;
+    EngineOwner& m_engine;
+    AVE::CEngine::MediaSideFunction m_mediaSideCallback = nullptr;
+    void* m_mediaSideUser = nullptr;
+};
+
+}  // namespace VUMO::AV

@@ -1,0 +1,155 @@
+#include "av/live/av_records.h"
+
+#include "av/live/engine_notices.h"
+#include "av/live/live_log.h"
+#include "av/live/live_show.h"
+#include "av/settings/callback_center.h"
+#include "av/settings/task_runner.h"
+#include "base/names.h"
+
+namespace VUMO::AV {
+namespace {
+
+constexpr char kTag[] = "Impl";
+constexpr int kMixedRecord = -1;
+constexpr int kMuxerOutToCallback = 2;  // paths are only names then
+
+int EngineChannel(int channel, bool isExternal) {
+    return isExternal ? channel + AVE::GetMaxChannels() : channel;
+}
+
+}  // namespace
+
+AvRecords::AvRecords(EngineOwner& engine, EngineNotices& notices, CVumoLiveShow& show,
+                     CallbackCenter& callbacks, Setting& setting, StartEngine startEngineIfNeeded)
+    : m_engine(engine),
+      m_notices(notices),
+      m_show(show),
+      m_callbacks(callbacks),
+      m_setting(setting),
+      m_startEngineIfNeeded(std::move(startEngineIfNeeded)) {}
+
+// Programs that only record single streams need not know the engine's modes.
+AVE::EngineMode AvRecords::ModeFor(int engineChannel, int mixAttachMp3) const {
+    const bool isExternal = engineChannel >= AVE::GetMaxChannels();
+    if (engineChannel != kMixedRecord && !isExternal) return AVE::EngineMode::RecordOnly;
+    if (mixAttachMp3 != 0) return AVE::EngineMode::MixAndRecordAttachMp3;
+    const bool alsoSingle = isExternal || m_setting.singleAndMixRecordMode.Get();
+    return alsoSingle ? AVE::EngineMode::MixAndSingle : AVE::EngineMode::MixAndRecord;
+}
+
+void AvRecords::StartRecord(const std::string& path, int channel, int muxerStreamType,
+                            int fragmentSeconds, bool isExternal, int mixAttachMp3,
+                            const RecordConfig& config) {
+    channel = EngineChannel(channel, isExternal);
+    RunOnMainTask([=, this] {
+        m_startEngineIfNeeded(ModeFor(channel, mixAttachMp3));
+        DoStartRecord(channel, {.path = path,
+                                .streams = uint8_t(muxerStreamType),
+                                .seconds = fragmentSeconds,
+                                .separateAudio = AVE::SeparateAudio(config.separate),
+                                .toSink = m_muxerOutType == kMuxerOutToCallback,
+                                .attachMp3 = mixAttachMp3 != 0,
+                                .soundLevels = config.reserved != 0});
+    });
+}
+
+void AvRecords::DoStartRecord(int channel, const AVE::RecordSettings& record) {
+    const std::string& path = record.path;
+    const bool isFileTaken = !record.toSink && m_records.IsRecording(path);
+    // Before the engine hears of it: it may refuse while it is being asked.
+    if (!m_records.Start(channel, path)) {
+        TV_LOG(ESYSLOG_WARNING, "KEY_RECORD [VumoAVApiImpl::StartRecord] chn:%d still records",
+               channel);
+        return;
+    }
+    TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StartRecord] path:%s, chn:%d", path.c_str(),
+           channel);
+    const std::string streamID = m_show.GetPlayStreamID(channel);
+    if (!m_engine.Exists()) {
+        EngineOwner::LogMissing("VumoAVApiImpl::StartRecord");
+        return NotifyRecordEnd(channel, streamID, AVE::kRecordEndRefused, path);
+    }
+    if (isFileTaken) {
+        TV_LOG(ESYSLOG_ERROR,
+               "KEY_RECORD [VumoAVApiImpl::StartRecord] refused: another channel records into "
+               "path:%s",
+               path.c_str());
+        return NotifyRecordEnd(channel, streamID, AVE::kRecordEndRefused, path);
+    }
+    WaitForFinishedRecord(channel);
+    // A former record of another channel may still write into the file.
+    for (const int other : std::set(m_finishingRecords))
+        if (m_records.Uses(other, path)) WaitForFinishedRecord(other);
+    m_notices.SetRecordedStream(channel, streamID);
+    m_engine.Use("VumoAVApiImpl::StartRecord",
+                 [&](auto& engine) { return engine.StartRecord(channel, record); });
+}
+
+void AvRecords::StopRecord(int channel, bool isExternal, int reason) {
+    channel = EngineChannel(channel, isExternal);
+    RunOnMainTask([this, channel, reason] {
+        if (!m_records.Stop(channel, reason)) return;
+        TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StopRecord] chn:%d", channel);
+        m_engine.Use("VumoAVApiImpl::StopRecord",
+                     [&](auto& engine) { return engine.FinishRecord(channel); });
+        m_finishingRecords.insert(channel);
+    });
+}
+
+// After the record's end was notified this takes no time. So "mt" never waits for a disk, and many
+// records close their files together.
+void AvRecords::WaitForFinishedRecord(int engineChannel) {
+    if (m_finishingRecords.erase(engineChannel) == 0) return;
+    m_engine.Use("VumoAVApiImpl::StopRecord",
+                 [&](auto& engine) { return engine.StopRecord(engineChannel); });
+}
+
+void AvRecords::ReportStoppedRecords() {
+    while (!m_finishingRecords.empty()) WaitForFinishedRecord(*m_finishingRecords.begin());
+    m_notices.DeliverRecordNotices();
+}
+
+void AvRecords::HandleEngineStop() {
+    m_records.StopAll();
+    m_finishingRecords.clear();
+}
+
+void AvRecords::HandleRecordEnd(int engineChannel, const std::string& streamID, int reason,
+                                const std::string& path) {
+    WaitForFinishedRecord(engineChannel);
+    NotifyRecordEnd(engineChannel, streamID, reason, path);
+}
+
+void AvRecords::NotifyRecordEnd(int engineChannel, const std::string& streamID, int reason,
+                                const std::string& path) {
+    const auto ended = m_records.TakeEnd(engineChannel, path);
+    if (!ended) return;
+    // Why it was stopped says more than that it was stopped too early.
+    if (reason == 0 || (reason == AVE::kRecordEndNothingCame && ended->reason != 0))
+        reason = ended->reason;
+    if (engineChannel >= AVE::GetMaxChannels())
+        return m_callbacks.OnExternalRecordEnd(engineChannel, ended->path.c_str(), reason);
+    m_callbacks.OnRecordEnd(streamID.c_str(), ended->path.c_str(), reason);
+}
+
+void AvRecords::EnableSingleAndMixRecordMode(bool enable) {
+    RunOnMainTask([this, enable] {
+        TV_LOG(ESYSLOG_NOTICE,
+               "KEY_RECORD [VumoAVApiImpl::EnableSingleAndMixRecordMode] enable: %s",
+               BoolToString(enable));
+        m_setting.singleAndMixRecordMode.Set(enable);
+    });
+}
+
+bool AvRecords::GetMuxerStatus(int channel, AVE::MuxerStatus& status) {
+    return m_engine.Ask("GetMuxerStatus", false,
+                        [&](auto& engine) { return engine.GetMuxerStatus(&status, channel) == 0; });
+}
+
+unsigned AvRecords::GetMuxerLastSideInfoTime(int channel) {
+    return m_engine.Ask("GetMuxerLastSideInfoTime", 0u,
+                        [&](auto& engine) { return engine.GetMuxerLastSideInfoTime(channel); });
+}
+
+}  // namespace VUMO::AV

@@ -1,0 +1,71 @@
+// The records that the application has asked for, of single channels and of the mix: one at a time
+// on each channel, and one end reported for each. Channel -1 is the mixed record; for external ones
+// `channel` is their index.
+//
+// Its state belongs to "mt". StartRecord() and StopRecord() may be called from any thread.
+#pragma once
+
+#include <functional>
+#include <set>
+#include <string>
+
+#include "av/live/engine_owner.h"
+#include "av/live/record_table.h"
+#include "tivora/av_control_types.h"
+
+namespace VUMO::AV {
+
+class CallbackCenter;
+class CVumoLiveShow;
+class EngineNotices;
+class Setting;
+
+class AvRecords {
+public:
+    using StartEngine = std::function<void(AVE::EngineMode)>;  // when it doesn't run yet
+
+    AvRecords(EngineOwner& engine, EngineNotices& notices, CVumoLiveShow& show,
+              CallbackCenter& callbacks, Setting& setting, StartEngine startEngineIfNeeded);
+
+    void StartRecord(const std::string& path, int channel, int muxerStreamType, int fragmentSeconds,
+                     bool isExternal, int mixAttachMp3, const RecordConfig& config);
+    void StopRecord(int channel, bool isExternal, int reason);
+    // Reports a record's end, once: later notices of the same record find nothing.
+    // An empty path means the channel's newest record.
+    void NotifyRecordEnd(int engineChannel, const std::string& streamID, int reason,
+                         const std::string& path);
+    // The engine says so. The channel may record something else from now on.
+    void HandleRecordEnd(int engineChannel, const std::string& streamID, int reason,
+                         const std::string& path);
+
+    // 2: records go to OnRecordData instead of a file. For records started afterwards.
+    void SetMuxerOutType(int type) { m_muxerOutType = type; }
+    void EnableSingleAndMixRecordMode(bool enable);  // any thread
+
+    // Waits for the files of stopped records, and reports their ends at once.
+    void ReportStoppedRecords();
+    void HandleEngineStop();  // which ends every record itself
+    void Clear() { m_records.Clear(); }
+
+    // Any thread; false while there is no engine to ask.
+    bool GetMuxerStatus(int channel, AVE::MuxerStatus& status);
+    unsigned GetMuxerLastSideInfoTime(int channel);
+
+private:
+    AVE::EngineMode ModeFor(int engineChannel, int mixAttachMp3) const;
+    void DoStartRecord(int channel, const AVE::RecordSettings& record);
+    void WaitForFinishedRecord(int engineChannel);
+
+    EngineOwner& m_engine;
+    EngineNotices& m_notices;
+    CVumoLiveShow& m_show;
+    CallbackCenter& m_callbacks;
+    Setting& m_setting;
+    const StartEngine m_startEngineIfNeeded;
+
+    RecordTable m_records;
+    std::set<int> m_finishingRecords;  // engine channels whose record is still closing its files
+    int m_muxerOutType = 1;
+};
+
+}  // namespace VUMO::AV
