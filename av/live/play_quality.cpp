@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <optional>
 
 #include "av/live/live_log.h"
 
@@ -12,9 +13,10 @@ constexpr char kTag[] = "PlayChannel";
 constexpr double kMinBytesPerCycle = 100;
 constexpr int64_t kMaxSilenceSec = 5;
 
-// Packets that came in time count for the stream, late ones against it.
-double GradeJitter(const AVE::PlayOutStatus& before, const AVE::PlayOutStatus& after,
-                   const PlayCalcParams& params) {
+// Packets that came in time count for the stream, late ones against it. None: no audio packet was
+// measured, because the stream is only recorded or has no sound.
+std::optional<double> GradeJitter(const AVE::PlayOutStatus& before, const AVE::PlayOutStatus& after,
+                                  const PlayCalcParams& params) {
     const double weights[] = {params.W0, params.W1, params.W2, params.W3};
     double total = 0, grade = 0;
     for (int i = 0; i < int(std::size(after.audioJitter)); ++i) {
@@ -23,7 +25,8 @@ double GradeJitter(const AVE::PlayOutStatus& before, const AVE::PlayOutStatus& a
         total += count;
         grade += count * weights[group];
     }
-    return grade / std::max(total, 0.00001);
+    if (total <= 0) return std::nullopt;
+    return grade / total;
 }
 
 }  // namespace
@@ -36,19 +39,20 @@ PlayQuality MeasurePlayQuality(const AVE::PlayOutStatus& before, const AVE::Play
     const double audioBytes = std::max(after.audioBytes - before.audioBytes, 0.0);
     const int heartbeats = after.heartbeatsSent - before.heartbeatsSent + after.heartbeatsReceived -
                            before.heartbeatsReceived;
-    const double grade = GradeJitter(before, after, params);
+    const bool arrives = audioBytes + videoBytes >= kMinBytesPerCycle;
+    const auto grade = GradeJitter(before, after, params);
 
     PlayQuality quality{
         .fps = videoFrames * 1000 / cycleMs,
         .videoKbps = videoBytes * 8 / cycleMs,
         .audioKbps = audioBytes * 8 / cycleMs,
-        .quality = grade > params.G1   ? 0
+        .quality = !grade              ? (arrives ? 0 : kQualityWorst)
+                   : grade > params.G1 ? 0
                    : grade > params.G2 ? 1
                    : grade > params.G3 ? 2
-                                       : 3,
+                                       : kQualityWorst,
     };
-    if (audioBytes + videoBytes < kMinBytesPerCycle && heartbeats == 0)
-        quality.quality = kQualityDead;
+    if (!arrives && heartbeats == 0) quality.quality = kQualityDead;
     return quality;
 }
 

@@ -31,7 +31,7 @@ TEST(PlayQuality, GradesLatenessAndSilence) {
         int quality;
     } cases[] = {
         {"in time", 0, 5000, 0, 0},         {"a little late", 7, 5000, 0, 1},
-        {"late", 11, 5000, 0, 3},           {"no figures", -1, 5000, 0, 3},
+        {"late", 11, 5000, 0, 3},           {"only recorded", -1, 5000, 0, 0},
         {"nothing at all", -1, 99, 0, 4},   {"only heartbeats", -1, 0, 1, 3},
         {"source closed", -1, -5000, 0, 4},
     };
