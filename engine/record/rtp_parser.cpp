@@ -1,6 +1,7 @@
 #include "engine/record/rtp_parser.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "engine/codec/audio/aac_config.h"
 #include "engine/framework/log.h"
@@ -22,6 +23,7 @@ int LengthPrefixedCodec(int codec) {
 CRtpParser::CRtpParser() : CModuleBase("CRtpParser") {
     m_inputAudio.SetAudio(kCodecNone, 44100, 1, 2048);
     m_audioJitter.output = Bind(this, &CRtpParser::DeliverAudio);
+    m_videoJitter.output = Bind(this, &CRtpParser::OnJoinedFrame);
     // What the transcoder made is in the record's codec already.
     m_transcoder.output = Bind(this, &CRtpParser::PassAudio);
     m_videoReader.onSize = Bind(this, &CRtpParser::OnVideoSize);
@@ -67,12 +69,15 @@ int CRtpParser::Start() {
     m_audioTime = m_videoTime = {};
     m_droppedForKeyFrame = 0;
     m_waitForKeyFrame = true;
+    m_videoJitter.Reset();
     m_running = true;
     return 0;
 }
 
 int CRtpParser::Stop() {
     std::lock_guard lock(m_mutex);
+    m_videoJitter.Flush();
+    m_audioJitter.Flush();
     m_transcoder.Finish();
     m_running = false;
     return 0;
@@ -129,7 +134,9 @@ int CRtpParser::OnAudioPacket(MediaFrame& packet) {
     stamped.format = m_inputAudio;
     stamped.planes = packet.planes;
     if (!m_packetMode) return DeliverAudio(stamped);
-    m_audioJitter.Push(stamped, MonotonicMs());
+    const int64_t nowMs = MonotonicMs();
+    m_audioJitter.Push(stamped, nowMs);
+    m_videoJitter.OnTick(nowMs);
     return 0;
 }
 
@@ -219,12 +226,11 @@ int CRtpParser::OnVideoFormat(const MediaFormat& format) {
     std::lock_guard lock(m_mutex);
     if (format.kind == MediaFormat::kSignal) {
         m_packetMode = format.codec == kSignalTransport;
-        if (!m_packetMode) {
-            // These sources announce a new stream to the audio input only.
-            m_waitForKeyFrame = true;
-            m_resendVideoFormat = true;
-            m_paramSets.clear();
-        }
+        // Not every source announces a new stream to this input.
+        m_videoJitter.Reset();
+        m_waitForKeyFrame = true;
+        m_resendVideoFormat = true;
+        m_paramSets.clear();
     } else if (format.kind == MediaFormat::kVideo) {
         Log("CRtpParser -- video format %d\n", format.codec);
         m_videoCodec = format.codec;
@@ -236,18 +242,34 @@ int CRtpParser::OnVideoCommand(const ModuleCommand& command) {
     std::lock_guard lock(m_mutex);
     switch (command.code) {
         case ModuleCommand::kBeginOfStream:
+            m_videoJitter.Reset();
             m_resendVideoFormat = true;
             m_waitForKeyFrame = true;
             m_time.Reset();
             break;
         case ModuleCommand::kEndOfStream:
+            m_videoJitter.Flush();
             m_resendVideoFormat = true;
             break;
+        // These two come at the begin of a play as well, and late when they were lost at first:
+        // then they must not cost the frames that came before them.
         case ModuleCommand::kStreamResumed:
+            if (!std::exchange(m_interrupted, false)) break;
+            m_videoJitter.Reset();
             m_time.Reset();
             break;
         case ModuleCommand::kCameraOn:
+            if (!std::exchange(m_cameraOff, false)) break;
+            m_videoJitter.Reset();
             m_waitForKeyFrame = true;
+            break;
+        case ModuleCommand::kStreamInterrupted:
+            m_videoJitter.Flush();
+            m_interrupted = true;
+            break;
+        case ModuleCommand::kCameraOff:
+            m_videoJitter.Flush();
+            m_cameraOff = true;
             break;
     }
     return 0;
@@ -255,7 +277,13 @@ int CRtpParser::OnVideoCommand(const ModuleCommand& command) {
 
 int CRtpParser::OnVideoData(MediaFrame& frame) {
     std::lock_guard lock(m_mutex);
-    if (m_packetMode) return -1;  // nothing here assembles packets
+    if (m_packetMode) {
+        if (!m_running) return 0;
+        const int64_t nowMs = MonotonicMs();
+        const int result = m_videoJitter.OnPacket(frame, nowMs);
+        m_audioJitter.OnTick(nowMs);
+        return result;
+    }
     if (frame.flags & kFrameFormat) m_videoCodec = frame.format.codec;
 
     int result = 0;
@@ -269,6 +297,13 @@ int CRtpParser::OnVideoData(MediaFrame& frame) {
     }
     m_audioJitter.OnTick(MonotonicMs());
     return result;
+}
+
+// A broken frame is not offered again.
+int CRtpParser::OnJoinedFrame(MediaFrame& frame) {
+    m_videoCodec = frame.format.codec == kCodecH264Layered ? kCodecH264 : frame.format.codec;
+    OnVideoFrame(frame);
+    return 0;
 }
 
 int CRtpParser::OnVideoFrame(const MediaFrame& frame) {

@@ -10,6 +10,7 @@
 #include "engine/record/record_audio_jitter.h"
 #include "engine/record/ts_convertor.h"
 #include "engine/record/video_frame_reader.h"
+#include "engine/video/video_jitter_core.h"
 
 namespace AVE {
 
@@ -57,6 +58,7 @@ private:
     int OnVideoCommand(const ModuleCommand& command);
 
     // The output stages: whole frames in order.
+    int OnJoinedFrame(MediaFrame& frame);
     int OnVideoFrame(const MediaFrame& frame);
     int DeliverAudio(MediaFrame& frame);
     int PassAudio(MediaFrame& frame);
@@ -88,6 +90,9 @@ private:
     MediaFormat m_sentAudio;
     bool m_resendAudioFormat = true;
 
+    CVideoJitterCore m_videoJitter;
+    bool m_cameraOff = false;
+    bool m_interrupted = false;
     CVideoFrameReader m_videoReader;
     int m_videoCodec = kCodecNone;
     std::vector<uint8_t> m_paramSets;  // of the last configuration frame, with start codes

@@ -5,6 +5,7 @@
 #include "engine/codec/audio/aac_config.h"
 #include "engine/framework/engine_config.h"
 #include "engine/video/nal_units.h"
+#include "engine/video/video_packets.h"
 
 namespace AVE {
 namespace {
@@ -328,6 +329,36 @@ TEST_F(RtpParser, AnMp3RecordKeepsItsChannels) {
     }
     ASSERT_FALSE(m_audioFormats.empty());
     EXPECT_EQ(m_audioFormats.back().channels, 2);
+}
+
+// The own transport brings frames in pieces. Also those that are still held belong to the record.
+TEST_F(RtpParser, JoinsThePacketsOfTheOwnTransport) {
+    Signal(kSignalTransport);
+    const auto text = [](const Bytes& bytes) { return std::string(bytes.begin(), bytes.end()); };
+    const auto packet = [&](const test::PacketFields& fields, const Bytes& payload) {
+        Bytes bytes = test::VideoPacketBytes(fields, text(payload));
+        MediaFrame frame;
+        frame.dts = frame.pts = int64_t{fields.timeMs} * kMs;
+        frame.planes[0] = {bytes.data(), int32_t(bytes.size()), 0};
+        m_parser.GetInputPin(1).Send(frame);
+    };
+    const Bytes idr = kSets + kStart + kIdr + Bytes(30, 1);
+    packet({.number = 0, .timeMs = 0}, kStart + kInter + Bytes(30, 1));
+    packet({.number = 1, .timeMs = 40, .last = false, .key = true}, idr);
+    packet({.number = 2, .timeMs = 40, .first = false, .key = true}, {7, 7});
+    for (uint16_t n = 3; n < 53; ++n)
+        packet({.number = n, .timeMs = n * 40u}, kStart + kInter + Bytes(30, 1));
+    m_parser.Stop();
+    ASSERT_EQ(m_video.size(), 51u);
+    ASSERT_EQ(Units(m_video[0]).size(), 3u);
+    EXPECT_EQ(Units(m_video[0])[2], (kIdr + Bytes(30, 1) + Bytes{7, 7}));
+    EXPECT_EQ(m_video[50].dtsMs - m_video[0].dtsMs, 51 * 40);
+    EXPECT_EQ(m_sizes, (std::vector{std::pair(1280, 720)}));
+
+    m_parser.Start();
+    packet({.number = 53, .timeMs = 3000}, kStart + kInter + Bytes(30, 1));
+    m_parser.Stop();
+    EXPECT_EQ(m_video.size(), 51u) << "the next record begins with a key frame";
 }
 
 // Packets of the own transport may be lost for good.

@@ -60,7 +60,7 @@ std::vector<uint8_t> UsualAacConfig(const Layout& layout) {
 
 }  // namespace
 
-void CAudioPayload::OnPacket(std::span<uint8_t> packet) {
+void CAudioPayload::OnPacket(std::span<uint8_t> packet, int64_t timeMs) {
     const AudioHeader header = ReadAudioHeader(packet);
     if (!m_header || header.codec != m_header->codec || header.layout != m_header->layout) {
         m_config.clear();
@@ -68,7 +68,7 @@ void CAudioPayload::OnPacket(std::span<uint8_t> packet) {
     }
     m_header = header;
     m_silence = ReadPacketHeader(packet).sideInfo;
-    m_time = int64_t{header.timeMs} * 10000;
+    m_time = timeMs * 10000;
     m_number = header.firstFrame;
 
     auto rest = packet.subspan(kMediaHeaderSize);

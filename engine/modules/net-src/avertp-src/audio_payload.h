@@ -20,8 +20,9 @@ public:
     // The next frame is preceded by its format.
     void Reset() { *this = CAudioPayload(m_pin); }
 
-    // At least kMediaHeaderSize bytes. Frames before a damaged one are handed on.
-    void OnPacket(std::span<uint8_t> packet);
+    // At least kMediaHeaderSize bytes; `timeMs` is the header's time without its wrap. Frames
+    // before a damaged one are handed on.
+    void OnPacket(std::span<uint8_t> packet, int64_t timeMs);
 
 private:
     explicit CAudioPayload(const ModulePin& pin) : m_pin(pin) {}

@@ -146,7 +146,7 @@ void CMediaReceiver::OnAudio(std::span<uint8_t> packet, bool rebuilt) {
             .resent = IsOld() ? header.repair : header.resent},
            rebuilt, audio.number, true);
     if (!rebuilt) RequestLost(m_video);
-    m_audio.payload.OnPacket(packet);
+    m_audio.payload.OnPacket(packet, m_mediaTime.Extend(audio.timeMs));
 }
 
 void CMediaReceiver::OnVideo(std::span<uint8_t> packet, bool rebuilt) {
@@ -185,7 +185,7 @@ void CMediaReceiver::OnVideo(std::span<uint8_t> packet, bool rebuilt) {
     if (plain && !rebuilt) RequestLost(m_audio);
 
     MediaFrame frame;
-    frame.dts = frame.pts = video.timeMs;  // in ms; the next module joins packets by it
+    frame.dts = frame.pts = m_mediaTime.Extend(video.timeMs) * 10000;  // the same for all pieces
     frame.flags = kFramePacket | kFrameTimed;
     frame.sequence = video.number;
     frame.planes[0] = {.data = packet.data(), .length = static_cast<int32_t>(packet.size())};

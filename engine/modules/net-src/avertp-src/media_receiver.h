@@ -8,6 +8,7 @@
 #include "engine/modules/net-src/avertp-src/audio_payload.h"
 #include "engine/modules/net-src/avertp-src/bitrate_counter.h"
 #include "engine/modules/net-src/avertp-src/fec_decoder.h"
+#include "engine/modules/net-src/avertp-src/media_time.h"
 #include "engine/modules/net-src/avertp-src/retransmit_observer.h"
 #include "engine/modules/net-src/avertp-src/round_trip.h"
 
@@ -90,6 +91,7 @@ private:
 
     Audio m_audio;
     Video m_video;
+    CMediaTime m_mediaTime;
     CBitrateCounter m_bitrate;
     CArrivalDelayEstimator m_delay;
 

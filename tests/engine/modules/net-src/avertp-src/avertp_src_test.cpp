@@ -177,7 +177,7 @@ TEST_F(TransportSource, VideoLeavesPacketByPacket) {
     Play();
     Events();
     DeliverVideo(1);
-    EXPECT_THAT(Events(), ElementsAre("video format 200d", "video 1 at 256"));
+    EXPECT_THAT(Events(), ElementsAre("video format 200d", "video 1 at 2560000"));
     ASSERT_EQ(m_frames.size(), 1u);
     EXPECT_EQ(m_frames[0].size(), 24u);
     EXPECT_EQ(m_source->GetVideoCodec(), kCodecH264);
