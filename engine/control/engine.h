@@ -3,7 +3,9 @@
 #include <cstdint>
 #include <string>
 
+#include "engine/modules/vmix/layout.h"
 #include "engine/record/record_settings.h"
+#include "tivora/external_media.h"
 
 namespace AVE {
 
@@ -103,6 +105,11 @@ public:
     // (user pointer, channel, data, length)
     using MediaSideFunction = void (*)(void*, int, const uint8_t*, int);
 
+    // (user pointer, channel, sound). Only during the call.
+    using ChannelAudioFunction = void (*)(void*, int, const ChannelAudioFrame&);
+    // (user pointer, channel, I420 picture with its format). Only during the call.
+    using VideoFrameFunction = void (*)(void*, int, const MediaFrame&);
+
     virtual int Init() = 0;
     virtual int Uninit() = 0;
 
@@ -111,6 +118,18 @@ public:
     virtual int SetRecordDataCallback(CRecordDataCallback* callback) = 0;
     virtual int SetRecordPathCallback(CRecordPathCallback* callback) = 0;
     virtual int SetMediaSideCallback(MediaSideFunction function, void* user) = 0;
+
+    // The sound of every input of the audio mixer, a block a tick. A rate or channel count of 0 is
+    // the input's own. Null switches it off.
+    virtual int SetChannelAudioCallback(ChannelAudioFunction /*function*/, void* /*user*/,
+                                        int /*sampleRate*/, int /*channels*/) {
+        return -1;
+    }
+    // Every picture that is decoded for the mixer or after EnableVideoDecodeInFeatureRecord(). Any
+    // time; returns when the former function runs no more. Null switches it off.
+    virtual int SetVideoFrameCallback(VideoFrameFunction /*function*/, void* /*user*/) {
+        return -1;
+    }
 
     // On: records started from now on write a metadata side file. Stop() turns it off.
     virtual void SetCloudRecorderMode(int mode) = 0;
@@ -135,6 +154,30 @@ public:
     // Ends a record in its own time. StopRecord() then waits for it; to end many, finish all first.
     virtual int FinishRecord(int channel) = 0;
     virtual int StopRecord(int channel) = 0;
+    // Decodes the pictures of a play channel for the function above in the mode that only records.
+    virtual int EnableVideoDecodeInFeatureRecord(int /*channel*/, bool /*enable*/) { return -1; }
+
+    // Where the application pushes its media, between StartPlay() of a "vext://" URL on an external
+    // channel and its StopPlay(). Pushes that come later are refused. Null when none is open.
+    virtual std::shared_ptr<CExternalDataSource> GetExternalDataSource(int /*channel*/) {
+        return nullptr;
+    }
+    virtual int SetExternalVideoBitrate(int /*bitrate*/, int /*channel*/) { return -1; }
+
+    // The mixed record, channel -1. Pausing stops its clock: what comes meanwhile is left out.
+    virtual int PauseRecord() { return -1; }
+    virtual int ResumeRecord() { return -1; }
+    // What its picture looks like. Kept over Stop(), as are the settings below.
+    virtual CLayout& Layout() = 0;
+    virtual int SetVideoBitrate(int /*bitrate*/) { return -1; }
+    virtual int SetVideoFps(int /*fps*/) { return -1; }  // while stopped
+    virtual int SetVideoKeyFrameInterval(int /*seconds*/) { return -1; }
+    // 1 AAC-LC, 2 MP3, any other HE-AAC. Sets a bitrate that goes with it.
+    virtual int SetAudioEncoderID(int /*id*/, int /*channels*/) { return -1; }
+    virtual int SetAudioBitrate(int /*bitrate*/) { return -1; }
+    // Of an input in the mix, in percent up to 200; channel -1 sets all. Stop() sets 100.
+    virtual int SetPlayVolume(int /*volume*/, int /*channel*/) { return -1; }
+
     // These two also on any other thread, as long as no Start() or Stop() runs.
     virtual int GetMuxerStatus(MuxerStatus* status, int channel) = 0;
     virtual uint32_t GetMuxerLastSideInfoTime(int channel) = 0;

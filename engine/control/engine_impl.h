@@ -8,6 +8,7 @@
 #include "engine/control/module_graph.h"
 #include "engine/control/play_channel.h"
 #include "engine/framework/engine_context.h"
+#include "engine/modules/vmix/video_mixer.h"
 
 namespace AVE {
 
@@ -34,6 +35,7 @@ public:
     int StartRecord(int channel, const RecordSettings& settings) override;
     int FinishRecord(int channel) override;
     int StopRecord(int channel) override;
+    CLayout& Layout() override { return m_videoMixer.Layout(); }
     int GetMuxerStatus(MuxerStatus* status, int channel) override;
     uint32_t GetMuxerLastSideInfoTime(int channel) override;
 
@@ -49,6 +51,7 @@ private:
     CEngineReceivers m_receivers;
     CEngineContext m_context;
     CModuleGraph m_graph{m_context};
+    CVMix m_videoMixer;
     std::vector<std::unique_ptr<CPlayChannel>> m_channels;  // empty while stopped
 };
 

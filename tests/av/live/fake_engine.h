@@ -97,6 +97,7 @@ public:
     }
     int FinishRecord(int) override { return 0; }
     int StopRecord(int) override { return 0; }
+    AVE::CLayout& Layout() override { return m_layout; }
     int GetMuxerStatus(AVE::MuxerStatus*, int) override { return -1; }
     uint32_t GetMuxerLastSideInfoTime(int) override { return 0; }
 
@@ -108,6 +109,7 @@ private:
     std::string Url() { return LastPlay().url; }
     uint64_t Seq() { return LastPlay().seq; }
 
+    AVE::CLayout m_layout{15};
     std::mutex m_mutex;
     std::string m_calls;
     Play m_play;
