@@ -63,7 +63,7 @@ CEncodedFrameAssembler::Release CEncodedFrameAssembler::Pump(const Output& outpu
                                                              int64_t limit) {
     const auto frame = Next(lateBy, limit);
     if (!frame) return Release::NothingReady;
-    if (output(*frame) != 0) return Release::Refused;
+    if (output && output(*frame) != 0) return Release::Refused;
     Remove(frame);
     return Release::Done;
 }
