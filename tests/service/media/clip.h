@@ -1,0 +1,33 @@
+// The frames of a media file, as a publisher hands them to the media server.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace standin {
+
+struct ClipFrame {
+    bool isVideo = false;
+    bool isKey = false;
+    uint32_t ms = 0;
+    std::string data;  // with 4-byte start codes, parameter sets before key frames; or raw AAC
+};
+
+struct Clip {
+    int videoCodec = 0;  // as on the wire: 0 H.264, 2 H.265
+    int width = 0;
+    int height = 0;
+    int sampleRate = 0;
+    int channels = 0;
+    std::string audioConfig;
+    std::vector<ClipFrame> frames;  // by time
+    uint32_t lengthMs = 0;
+
+    int Count(bool isVideo) const;
+};
+
+// No frames when the file can't be read. H.264 or H.265 without reordered pictures, and AAC.
+Clip ReadClip(const std::string& path);
+
+}  // namespace standin
