@@ -69,6 +69,7 @@ bool TransportServer::Start(Clip clip, Options options, int port) {
     getsockname(m_socket, reinterpret_cast<sockaddr*>(&address), &length);
     m_port = ntohs(address.sin_port);
     m_finished = 0;
+    m_counts = {};
     m_isStopping = false;
     m_thread = std::thread([this] { Run(); });
     return true;

@@ -85,6 +85,7 @@ public:
     // The publisher stops or goes on sending.
     void SetPaused(bool paused) { m_isPaused = paused; }
 
+    // Since Start().
     Counts GetCounts() const;
     // Clients that have been sent the whole clip.
     int Finished() const { return m_finished; }

@@ -70,6 +70,12 @@ public:
         std::lock_guard lock(m_mutex);
         return m_formats;
     }
+    void Clear() {
+        std::lock_guard lock(m_mutex);
+        m_frames.clear();
+        m_formats.clear();
+        m_events.clear();
+    }
     // Like "audio:begin video:signal audio:format "; forgets them.
     std::string TakeEvents() {
         std::lock_guard lock(m_mutex);
