@@ -123,8 +123,9 @@ TEST_F(TransportPull, EveryByteArrives) {
         m_source->Stop();
         EXPECT_EQ(m_end, 0);
         // TCP may take back what the server has not read when the client closes.
-        if (!c.options.isTcp)
+        if (!c.options.isTcp) {
             EXPECT_TRUE(WaitFor([&] { return m_server.GetCounts().farewells > 0; }));
+        }
         const auto counts = m_server.GetCounts();
         EXPECT_EQ(counts.badCommands, 0);
         EXPECT_EQ(counts.badSignatures, 0);
