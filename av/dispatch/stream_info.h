@@ -66,8 +66,6 @@ public:
     std::string GetFirstUrl() const;  // the first that isn't ultra
     std::string GetFirstUltraUrl() const;
     uint32_t GetLineCountOfUrl(const std::string& url) const;
-    uint32_t GetPortCountOfUrl(const std::string& url) const { return GetLineCountOfUrl(url); }
-    bool IsLaunchDnsQuery() const;
 
     // The pointers hold until the record changes; null without a current URL or line.
     UrlInfo* GetCurrentUrlInfo();
@@ -95,12 +93,9 @@ public:
     uint32_t dwNextUrlIndex = 0;    // position of the current URL, counted from 1; 0: none
     bool isRestartAllowed = false;  // the stream has played: the walk may start again once
     bool bHasNotifyStarted = false;
-    bool bLaunchDispatchDnsQuery = false;
-    bool bLaunchCdnHttpDnsQuery = false;
     uint32_t eventSeq = 0;
     uint32_t veSeq = 0;
     uint32_t engineFailCount = 0;
-    uint32_t httpDnsAwaitedCount = 0;
     uint32_t PlayDenyRetryCount = 0;
     uint32_t lastPlaySuccessTime = 0;  // seconds
 

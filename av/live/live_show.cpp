@@ -281,13 +281,9 @@ void CVumoLiveShow::ResetChannels() {
     for (const auto& channel : m_playChannels) channel->Reset();
 }
 
-PlayChannel::SpeedUpAddresses CVumoLiveShow::GetSpeedUpIPCallback() {
-    PlayChannel::SpeedUpAddresses found;
-    for (const PublishChannel& channel : m_publishChannels) {
-        found = channel.GetSpeedUpIPInfo();
-        if (!found.ultraIp.empty()) return found;
-    }
-    return found;
+StreamAddresses::Servers CVumoLiveShow::GetSpeedUpIPCallback() {
+    return m_publishChannels.empty() ? StreamAddresses::Servers{}
+                                     : m_publishChannels.back().GetSpeedUpIPInfo();
 }
 
 // --- Publishing, which this build doesn't do ---

@@ -53,7 +53,7 @@ private:
     void SetPrePlayState(const PlayChannel& channel, PrePlayState state);
     void NotifyPlayEvent(const std::string& streamID, VumoAVAPIState state);
     void ResetChannels();
-    PlayChannel::SpeedUpAddresses GetSpeedUpIPCallback();
+    StreamAddresses::Servers GetSpeedUpIPCallback();
     bool IsCurrentLogin(const std::string& userID, const std::string& channelID) const;
 
     // Of the stream manager.

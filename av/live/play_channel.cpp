@@ -1,13 +1,16 @@
 #include "av/live/play_channel.h"
 
+#include <algorithm>
+
 #include "av/dispatch/host_lookup.h"
+#include "av/dispatch/url_template.h"
 #include "av/live/live_log.h"
 #include "av/net/log_url.h"
 #include "av/settings/av_signals.h"
-#include "av/settings/callback_center.h"
 #include "av/settings/task_runner.h"
 #include "base/ids.h"
 #include "base/names.h"
+#include "base/queue_runner.h"
 #include "base/system.h"
 #include "base/task_io.h"
 #include "kernel/module/datacollector/data_collector.h"
@@ -16,8 +19,11 @@ namespace VUMO::AV {
 namespace {
 
 constexpr char kTag[] = "PlayChannel";
-constexpr int kPlayTempDisconnected = 5;
-constexpr int kPlayVideoBreak = 7;
+constexpr int kDeniedByServer = 105;
+constexpr uint32_t kBrokenPlayDelayMs = 100;
+constexpr uint32_t kMaxFailedStartDelayMs = 3000;
+constexpr uint32_t kSecondRoundDelayMs = 500;  // every line has failed
+constexpr uint32_t kStreamMissingDelayMs = 500;
 
 const char* Name(PlayChannelState state) {
     return PlayStateName(int(state));
@@ -29,7 +35,10 @@ PlayChannel::PlayChannel(int channelIndex, EngineOwner& engine, Clock clock)
     : m_index(channelIndex),
       m_engine(engine),
       m_clock(clock ? std::move(clock) : [] { return vumo_steady_ms() / 1000; }),
-      m_info(channelIndex) {
+      m_info(channelIndex),
+      m_addresses(m_info),
+      m_reports(m_info),
+      m_meter(engine, channelIndex) {
     m_info.resolver = GetKnownLines;
     GetAVSignals().NetTypeDidChange.connect(this, &PlayChannel::HandleNetTypeDidChange);
     SetTask(GetMainTask());
@@ -56,10 +65,9 @@ void PlayChannel::Reset() {
     if (m_enginePlays) StopEnginePlay("PlayChannel::Reset");
     m_info.Reset();
     m_state = PlayChannelState::Ended;
-    m_hostLookupRuns = false;
+    m_addresses.Stop();
     m_failedStarts = 0;
-    m_breakRate.Clear();
-    m_channelID.clear();
+    m_reports.SetLogin("");
     PublishStreamID();
 }
 
@@ -73,7 +81,7 @@ void PlayChannel::PlayStream(const std::vector<ResourceType>& resourceTypes,
                              const VumoLiveStream& stream, const std::string& params,
                              const std::string& channelID, bool shouldNotifyStart) {
     const uint32_t eventSeq = NextGlobalSeq();
-    m_channelID = channelID;
+    m_reports.SetLogin(channelID);
     const std::string& streamID = stream.streamAlias;
     TV_LOG(ESYSLOG_NOTICE,
            "[PlayChannel::PlayStream], chnIdx: %d, streamID: %s, eventSeq: %u, playState: %s, "
@@ -84,7 +92,8 @@ void PlayChannel::PlayStream(const std::vector<ResourceType>& resourceTypes,
         if (IsState(PlayChannelState::Started)) {
             PostToMainTask([weak = weak_from_this(), eventSeq = m_info.eventSeq] {
                 const auto self = weak.lock();
-                if (self && self->m_info.eventSeq == eventSeq) self->NotifyPlayState(kStateBegin);
+                if (self && self->m_info.eventSeq == eventSeq)
+                    self->m_reports.NotifyPlayState(kStateBegin);
             });
         }
         TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::PlayStream] duplicated play request, streamID: %s",
@@ -101,7 +110,11 @@ void PlayChannel::PlayStream(const std::vector<ResourceType>& resourceTypes,
                                        {"net_type", int(setting.netType.Get())},
                                        {"s_stream_type", StreamTypeName(stream.kind)}});
     SetPlayStreamInfo(resourceTypes, stream, eventSeq, params, shouldNotifyStart);
-    StartRecv();
+    SetPlayState(PlayChannelState::WaitingDnsQuery);
+    m_addresses.Find({.eventSeq = eventSeq,
+                      .prefersDispatch = setting.playDispatchMode.Get() == 1,
+                      .known = m_knownServers ? m_knownServers() : StreamAddresses::Servers{}},
+                     [this] { StartRecv(); });
 }
 
 // Another play takes the channel over. The engine goes on with the old one until it gets the new.
@@ -109,10 +122,10 @@ void PlayChannel::GiveWay() {
     if (!IsPlaying()) return;
     TV_LOG(ESYSLOG_WARNING, "[PlayChannel::PlayStream] PLAYING %s CURRENTLY",
            m_info.streamId.c_str());
-    GetDataCollector().SetTaskFinished(m_info.eventSeq, 0, "StopByUsingSameChannel");
+    m_reports.FinishTask(0, "StopByUsingSameChannel");
     StopMonitorPlay();
     m_state = PlayChannelState::Ended;
-    m_hostLookupRuns = false;
+    m_addresses.Stop();
     m_failedStarts = 0;
 }
 
@@ -129,13 +142,6 @@ void PlayChannel::SetPlayStreamInfo(const std::vector<ResourceType>& resourceTyp
     m_info.resourceTypes = resourceTypes;
     m_info.AddUrlsByResourceType(stream);
     PublishStreamID();
-    if (stream.kind == kStreamLocalFile) return;
-
-    SetPlayState(PlayChannelState::WaitingDnsQuery);
-    LaunchDeprecatedDnsQuery();
-    LaunchDispatchDnsQuery(true);
-    LaunchCdnHttpDnsQuery();
-    LaunchHostLookups();
 }
 
 void PlayChannel::InitPlayInfo(const std::string& streamID, const std::string& params) {
@@ -160,7 +166,7 @@ bool PlayChannel::PlayLocalFile(const std::string& uri) {
     m_state = PlayChannelState::StartingEngine;
     PublishStreamID();
     if (StartEnginePlay("PlayChannel::PlayLocalFile", nullptr) == 0) return true;
-    NotifyPlayState(kStateFatalError);
+    m_reports.NotifyPlayState(kStateFatalError);
     if (!m_engine.Exists()) {
         TV_LOG(ESYSLOG_ERROR, "[PlayChannel::PlayLocalFile] error, pVE is NULL");
         VerboseLog("Fatal error, vumo engine has not been created");
@@ -191,7 +197,6 @@ void PlayChannel::SetPlayState(PlayChannelState state) {
     m_info.playState = int(state);
     if (state == PlayChannelState::StartingEngine) {
         StartMonitorPlay();
-        m_breakRate.Clear();
         if (LineInfo* line = m_info.GetCurrentLine()) {
             line->hasBeenViable = false;
             line->aliveTimeSec = m_clock();
@@ -201,7 +206,7 @@ void PlayChannel::SetPlayState(PlayChannelState state) {
     } else if (state == PlayChannelState::Started) {
         m_info.engineFailCount = m_failedStarts = 0;
     } else if (state == PlayChannelState::Ended) {
-        GetDataCollector().Upload(GetSetting().GetUserID(), m_channelID);
+        m_reports.Upload();
         Reset();
     }
 }
@@ -220,7 +225,7 @@ void PlayChannel::HandlePlaySuccess(const std::string& url, uint32_t veSeq) {
         return;
     }
     m_info.lastPlaySuccessTime = uint32_t(m_clock());
-    AddEvent("PlayBegin");
+    m_reports.AddEvent("PlayBegin");
     SetPlayState(PlayChannelState::Started);
 }
 
@@ -230,12 +235,12 @@ void PlayChannel::StopPlayStream(const std::string& reason, bool stopReceive) {
            m_index, m_info.streamId.c_str(), Name(m_state), BoolToString(stopReceive));
     if (IsPlaying()) {
         CollectPlayState();
-        AddEvent("StopPlayStream", {{"state", Name(m_state)}, {"ReasonDesc", reason}});
-        GetDataCollector().SetTaskFinished(m_info.eventSeq, 0, "");
+        m_reports.AddEvent("StopPlayStream", {{"state", Name(m_state)}, {"ReasonDesc", reason}});
+        m_reports.FinishTask(0, "");
     }
     if (!stopReceive) return;
     StopEnginePlay("PlayChannel::StopPlayStream");
-    NotifyPlayState(kStateEnd);
+    m_reports.NotifyPlayState(kStateEnd);
     SetPlayState(PlayChannelState::Ended);
 }
 
@@ -248,8 +253,8 @@ void PlayChannel::ForceToPlayStop(VumoAVAPIState state) {
 
 // The task ends before the state does: the state's end forgets the task's number.
 void PlayChannel::EndWithError(VumoAVAPIState state, const char* message) {
-    GetDataCollector().SetTaskFinished(m_info.eventSeq, state, message);
-    NotifyPlayState(state);
+    m_reports.FinishTask(state, message);
+    m_reports.NotifyPlayState(state);
     StopEnginePlay("PlayChannel::ForceToPlayStop");
     SetPlayState(PlayChannelState::Ended);
 }
@@ -263,7 +268,7 @@ void PlayChannel::HandleNetTypeDidChange(int netType) {
     if (netType != kNetNone) {
         TV_LOG(ESYSLOG_NOTICE,
                "[PlayChannel::HandleNetTypeDidChange] network is recovered , retry recv");
-        AddEvent("NetworkRecovered");
+        m_reports.AddEvent("NetworkRecovered");
         RetryRecv(true);
         return;
     }
@@ -271,8 +276,8 @@ void PlayChannel::HandleNetTypeDidChange(int netType) {
     ++m_info.veSeq;
     StopEnginePlay("PlayChannel::HandleNetTypeDidChange");
     SetPlayState(PlayChannelState::WaitingNetworkRecover);
-    AddEvent("WaitingNetworkRecover");
-    NotifyLiveEvent(kPlayTempDisconnected);
+    m_reports.AddEvent("WaitingNetworkRecover");
+    m_reports.NotifyLiveEvent(PlayReports::kTempDisconnected);
 }
 
 void PlayChannel::HandleEngineStart() {
@@ -281,7 +286,7 @@ void PlayChannel::HandleEngineStart() {
     if (!wasPlaying) return;
     TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandleEngineStart] chnIdx: %d, streamID: %s", m_index,
            m_info.streamId.c_str());
-    AddEvent("EngineRestarted");
+    m_reports.AddEvent("EngineRestarted");
     if (m_info.sourceKind == kStreamLocalFile) {
         StartEnginePlay("PlayChannel::HandleEngineStart", nullptr);
     } else if (!RetryRecv(true)) {
@@ -293,41 +298,318 @@ void PlayChannel::OnTraceEvent(int tag, int event) {
     TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::::OnTraceEvent] tag: %d, event: %d", tag, event);
 }
 
-// --- Reports ---
+// --- Its start in the engine ---
 
-void PlayChannel::AddEvent(const char* name, std::vector<TaskMsg> msgs) {
-    GetDataCollector().SetTaskEvent(m_info.eventSeq, name, std::move(msgs));
-}
+void PlayChannel::StartRecv() {
+    m_info.dwNextUrlIndex = 0;
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::StartRecv], chnIdx:%d, url count: %u", m_index,
+           unsigned(m_info.lstUrlInfo.size()));
+    for (const UrlInfo& url : m_info.lstUrlInfo)
+        TV_LOG(ESYSLOG_NOTICE, "\tultra src: %s, %s", BoolToString(url.isUltra),
+               LogUrl(url.url).c_str());
+    if (m_info.lstUrlInfo.empty()) {
+        TV_LOG(ESYSLOG_ERROR, "[PlayChannel::StartRecv], url count < 1.");
+        VerboseLog("Start Receive Stream Error. Contact Vumo Support");
+        return FailStart(kStateNoStreamError, "no stream url");
+    }
 
-void PlayChannel::NotifyPlayState(VumoAVAPIState state) {
-    GetCallbackCenter().OnPlayStateUpdate(GetSetting().GetUserID().c_str(), m_channelID.c_str(),
-                                          state, m_info.streamId.c_str());
-}
-
-// The application may do anything in a callback, also end this play. So it is called with no
-// operation of the channel under way, and not about a play that has ended meanwhile.
-void PlayChannel::PostReport(std::function<void(const std::string& streamID)> report) {
-    PostToMainTask([weak = weak_from_this(), eventSeq = m_info.eventSeq, streamID = m_info.streamId,
-                    report = std::move(report)] {
-        const auto self = weak.lock();
-        if (self && self->m_info.eventSeq == eventSeq && self->m_info.streamId == streamID)
-            report(streamID);
-    });
-}
-
-void PlayChannel::NotifyLiveEvent(int event) {
-    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::NotifyLiveEvent], chnIdx: %d, streamID: %s, type: %s",
-           m_index, m_info.streamId.c_str(), LiveEventName(event));
-    if (!m_info.bHasNotifyStarted && event != kPlayVideoBreak) {
-        TV_LOG(ESYSLOG_WARNING,
-               "[PlayChannel::NotifyLiveEvent] Has Not Notify Started, Will Not Notify Play Live "
-               "Event");
+    IPInfo line;
+    std::string url;
+    if (m_info.MoveToNextLine()) {
+        line = m_info.GetCurrentIPInfo();
+        url = m_info.GetCurrentUrl();
+    }
+    m_reports.AddEvent("StartingEngine", {{"type", line.type}, {"ip", line.ip}, {"url", url}});
+    const bool hasUrl = !url.empty();
+    if (hasUrl && StartLine(line, std::move(url)) == 0) {
+        SetPlayState(PlayChannelState::StartingEngine);
         return;
     }
-    PostReport([event](const std::string& streamID) {
-        EventInfo info{.count = 1, .keys = {"StreamID"}, .values = {streamID.c_str()}};
-        GetCallbackCenter().OnOrbexEvent(event, &info);
-    });
+    VerboseLog("Internal Error! Please contact VUMO for help.");
+    TV_LOG(ESYSLOG_ERROR, "[PlayChannel::StartRecv], VE StartRecv failed, stream: %s, ip: %s.",
+           m_info.streamId.c_str(), line.ip.c_str());
+    if (hasUrl) return FailStart(kStateFatalError, "engine failed");
+    FailStart(kStateNoStreamError, "stream not exist");
+}
+
+// The state stays until the play is stopped or replaced.
+void PlayChannel::FailStart(VumoAVAPIState state, const char* message) {
+    m_reports.NotifyPlayState(state);
+    m_reports.FinishTask(state, message);
+    if (m_enginePlays) StopEnginePlay("PlayChannel::StartRecv");  // what the channel played before
+}
+
+int PlayChannel::StartLine(const IPInfo& line, std::string url) {
+    if (line.type == "ultra_src" && !line.port.empty()) url = SetUrlPort(url, line.port);
+    m_info.engineUrl = url;
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel] start recv chn: %d, type: %s, ip: %s, port: %s, url: %s",
+           m_index, line.type.c_str(), line.ip.c_str(), line.port.c_str(), LogUrl(url).c_str());
+    return StartEnginePlay("PlayChannel::StartRecv", line.ip.empty() ? nullptr : line.ip.c_str());
+}
+
+// --- Another try ---
+
+bool PlayChannel::RetryRecv(bool currentLine) {
+    if (currentLine || m_info.MoveToNextLine()) {
+        const IPInfo line = m_info.GetCurrentIPInfo();
+        const std::string url = m_info.GetCurrentUrl();
+        if (!url.empty() && !line.ip.empty()) {
+            ++m_info.veSeq;
+            if (StartLine(line, url) == 0) {
+                m_reports.NotifyLiveEvent(PlayReports::kBeginRetry);
+                m_reports.AddEvent("RetryStartingEngine",
+                                   {{"TryNewLine", BoolToString(!currentLine)},
+                                    {"type", line.type},
+                                    {"ip", line.ip},
+                                    {"url", m_info.engineUrl}});
+                SetPlayState(PlayChannelState::StartingEngine);
+                return true;
+            }
+        }
+    } else {
+        TV_LOG(ESYSLOG_ERROR, "[PlayChannel::RetryRecv] NO OTHER OPTION %s, ABORT",
+               m_info.streamId.c_str());
+    }
+    StopEnginePlay("PlayChannel::RetryRecv");
+    TV_LOG(ESYSLOG_ERROR, "[PlayChannel::RetryRecv], failed.");
+    return false;
+}
+
+void PlayChannel::RetryRecvWithDelay(bool currentLine, uint32_t delayMs) {
+    const Moment moment{m_info.eventSeq, m_info.veSeq};
+    TV_LOG(ESYSLOG_NOTICE,
+           "[PlayChannel::RetryRecvWithDelay] scheduled to retry recv in %u ms, chnIdx: %d, "
+           "current line: %s, eventSeq: %u, veSeq: %u",
+           delayMs, m_index, BoolToString(currentLine), moment.eventSeq, moment.veSeq);
+    BASE::CVumoQueueRunner::PostDelayedTask(
+        GetAVScope(),
+        [weak = weak_from_this(), currentLine, moment] {
+            if (const auto self = weak.lock()) self->RetryAfterDelay(currentLine, moment);
+        },
+        GetMainTask(), delayMs);
+}
+
+void PlayChannel::RetryAfterDelay(bool currentLine, Moment moment) {
+    if (moment.eventSeq != m_info.eventSeq || moment.veSeq != m_info.veSeq) {
+        TV_LOG(ESYSLOG_NOTICE,
+               "[PlayChannel::RetryRecvWithDelay] veSeq not matched, old veSeq: %u, current veSeq: "
+               "%u",
+               moment.veSeq, m_info.veSeq);
+        return;
+    }
+    if (!GetSetting().IsNetworkConnected()) {
+        TV_LOG(ESYSLOG_ERROR,
+               "[PlayChannel::RetryRecvWithDelay] network has been down, waiting network recover");
+        return;
+    }
+    if (!RetryRecv(currentLine))
+        EndWithError(kStateMediaServerNetworkError, "MEDIA_SERVER_NETWORK_ERROR");
+}
+
+void PlayChannel::HandlePlayError(const std::string& url, uint32_t veSeq, int disconnectDetail,
+                                  const std::string& detail) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "[PlayChannel::HandlePlayError] chnIdx: %d, streamUrl: %s, veSeq: %u, disconnectDetail: "
+           "%d",
+           m_index, LogUrl(url).c_str(), veSeq, disconnectDetail);
+    if (veSeq != m_info.veSeq) {
+        TV_LOG(ESYSLOG_ERROR, "[PlayChannel::HandlePlayError], seq (%x, %x) not matched!",
+               m_info.veSeq, veSeq);
+        return;
+    }
+    const bool hasStarted = IsState(PlayChannelState::Started);
+    if ((!hasStarted && !IsState(PlayChannelState::StartingEngine)) || url != m_info.engineUrl) {
+        TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlayError], url(%s) or state(%s) not match.",
+               LogUrl(m_info.engineUrl).c_str(), PlayStateName(int(m_state)));
+        return;
+    }
+    if (disconnectDetail == kDeniedByServer) {
+        if (HandlePlayDenied(detail)) return;
+        TV_LOG(ESYSLOG_WARNING,
+               "[PlayChannel::HandlePlayError], Didn't Handle Play Deny, Continue The Origin "
+               "Process");
+    }
+
+    bool currentLine = false;
+    uint32_t delayMs = kBrokenPlayDelayMs;
+    if (hasStarted) {
+        CollectPlayState();
+        StopMonitorPlay();
+        const LineInfo* line = m_info.GetCurrentLine();
+        currentLine = line && line->hasBeenViable;
+    } else {
+        if (m_info.bHasNotifyStarted) ++m_info.engineFailCount;
+        const uint32_t least = ++m_failedStarts <= CountLines() ? 0 : kSecondRoundDelayMs;
+        delayMs = std::clamp(m_info.engineFailCount * 1000, least, kMaxFailedStartDelayMs);
+    }
+    if (!GetSetting().IsNetworkConnected()) currentLine = true;
+    m_reports.NotifyLiveEvent(PlayReports::kTempDisconnected);
+    RetryRecvWithDelay(currentLine, delayMs);
+}
+
+// As far as they are known: a host that wasn't needed yet counts for one.
+uint32_t PlayChannel::CountLines() const {
+    size_t count = 0;
+    for (const UrlInfo& url : m_info.lstUrlInfo) count += std::max<size_t>(url.lines.size(), 1);
+    return uint32_t(count);
+}
+
+// --- Turned away by the media server ---
+
+bool PlayChannel::HandlePlayDenied(const std::string& detail) {
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlayDenied], chnIdx: %d, deniedInfo: %s", m_index,
+           detail.c_str());
+    m_reports.AddEvent("PlayDenied", {{"denied_info", detail}});
+    const int64_t now = m_clock();
+    ++m_info.PlayDenyRetryCount;
+    if (m_info.lastPlaySuccessTime != 0 &&
+        now - m_info.lastPlaySuccessTime > GetSetting().playSuccessDuration.Get()) {
+        m_info.lastPlaySuccessTime = 0;
+        m_info.PlayDenyRetryCount = 1;
+    }
+    const PlayDenial denial = ReadPlayDenial(detail);
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlayDenied] action: %d, PlayDenyRetryCount: %u",
+           int(denial.action), m_info.PlayDenyRetryCount);
+    switch (denial.action) {
+        case PlayDenial::Action::StopPlay:
+            HandleDeniedStop(denial.error);
+            return true;
+        case PlayDenial::Action::TryNextIP: {
+            const UrlInfo* url = m_info.GetCurrentUrlInfo();
+            const bool hasNext = url && url->GetNextLine().type == "ultra_src";
+            return hasNext ? RetryRecv(false) : Redispatch();
+        }
+        case PlayDenial::Action::Redirect:
+            return HandlePlayDenyRedirect(denial);
+        case PlayDenial::Action::Redispatch:
+            return Redispatch();
+        case PlayDenial::Action::None:
+            break;
+    }
+    return false;
+}
+
+void PlayChannel::HandleDeniedStop(int error) {
+    if (error == PlayDenial::kForbidden) return ForceToPlayStop(kStatePlayForbidError);
+    if (error != PlayDenial::kStreamMissing) return ForceToPlayStop(kStatePlayDeniedError);
+    if (!GetSetting().playLoopRetry.Get()) return ForceToPlayStop(kStatePlayStreamNotExistError);
+    m_reports.NotifyLiveEvent(PlayReports::kTempDisconnected);
+    RetryRecvWithDelay(true, kStreamMissingDelayMs);
+}
+
+// Dispatch answers only a play that waits for it. False: nothing was asked, the play goes on as
+// after any other error.
+bool PlayChannel::Redispatch() {
+    TV_LOG(ESYSLOG_NOTICE,
+           "[PlayChannel::HandlePlayDenied], chnIdx: %d, launch play dispatch again", m_index);
+    if (!m_addresses.AskDispatchAgain([this] { StartRecv(); })) return false;
+    ++m_info.veSeq;
+    StopEnginePlay("PlayChannel::Redispatch");
+    StopMonitorPlay();
+    SetPlayState(PlayChannelState::WaitingDnsQuery);
+    return true;
+}
+
+bool PlayChannel::HandlePlayDenyRedirect(const PlayDenial& denial) {
+    if (denial.ips.empty()) {
+        TV_LOG(ESYSLOG_ERROR,
+               "[PlayChannel::HandlePlayDenyRedirect], chnIdx: %d, No Available Redirect IPs or "
+               "Ports",
+               m_index);
+        return false;
+    }
+    const UrlInfo* url = m_info.GetCurrentUrlInfo();
+    if (!url || m_info.UpdateLine(url->url, "ultra_src", denial.ips, denial.ports) == 0)
+        return false;
+    StartRecv();
+    return true;
+}
+
+// --- Watched while it runs ---
+
+void PlayChannel::StartMonitorPlay() {
+    const uint32_t cycleMs = GetSetting().playQualityMonitorCycleMs.Get();
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::StartMonitorPlay] chnIdx: %d, cycle: %u", m_index,
+           cycleMs);
+    m_meter.Restart();
+    SetTimer(cycleMs, unsigned(m_index), false);
+}
+
+void PlayChannel::StopMonitorPlay() {
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel:StopMonitorPlay] chnIdx: %d", m_index);
+    KillTimer(unsigned(m_index));
+}
+
+void PlayChannel::OnTimer(unsigned id) {
+    if (id == unsigned(m_index)) CheckPlayState();
+}
+
+void PlayChannel::CheckPlayState() {
+    OnPlayQualityUpdate(IsState(PlayChannelState::Started) ? m_meter.Measure(m_clock())
+                                                           : PlayQuality{.quality = kQualityDead});
+}
+
+void PlayChannel::OnPlayQualityUpdate(PlayQuality quality) {
+    if (!IsPlaying()) {
+        TV_LOG(ESYSLOG_WARNING,
+               "[PlayChannel::OnPlayQualityUpdate], but current state is %s, STOP MONITER",
+               PlayStateName(int(m_state)));
+        return StopMonitorPlay();
+    }
+    LineInfo* line = m_info.GetCurrentLine();
+    if (!line) {
+        TV_LOG(ESYSLOG_ERROR, "[PlayChannel::OnPlayQualityUpdate] NO PLAY LINE");
+        return;
+    }
+    LineRetry retry = LineRetry::None;
+    if (quality.quality == kQualityDead) {
+        quality.quality = kQualityWorst;
+        if (IsState(PlayChannelState::StartingEngine) || IsState(PlayChannelState::Started)) {
+            ++line->failCount;
+            retry = GetLineRetryStrategy(*line, m_clock());
+            TV_LOG(ESYSLOG_NOTICE,
+                   "[PlayChannel::OnPlayQualityUpdate], die count: %u, should retry: %s, ip: %s, "
+                   "type: %s",
+                   line->failCount, BoolToString(retry != LineRetry::None), line->ip.c_str(),
+                   line->type.c_str());
+        }
+    } else {
+        m_info.isRestartAllowed = true;
+        line->aliveTimeSec = m_clock();
+        const bool isRecovered = !line->hasBeenViable;
+        line->hasBeenViable = true;
+        if (isRecovered && m_info.bHasNotifyStarted) {
+            m_reports.NotifyLiveEvent(PlayReports::kRetrySuccess);
+        } else if (isRecovered) {
+            TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::OnPlayQualityUpdate], %s first time play begin",
+                   m_info.streamId.c_str());
+            m_info.bHasNotifyStarted = true;
+            m_reports.NotifyPlayState(kStateBegin);
+        }
+    }
+    m_reports.NotifyQuality(quality);
+    if (retry != LineRetry::None) RetryBadLine(retry);
+}
+
+void PlayChannel::RetryBadLine(LineRetry retry) {
+    const Setting& setting = GetSetting();
+    const LineInfo line = *m_info.GetCurrentLine();
+    if (line.hasBeenViable) CollectPlayState();
+    const bool hasNetwork = setting.IsNetworkConnected();
+    const bool currentLine = retry == LineRetry::SameLine || !hasNetwork;
+    m_reports.AddEvent("BadPlayStat", {{"MoniterCycle", setting.playQualityMonitorCycleMs.Get()},
+                                       {"HasBeenViable", BoolToString(line.hasBeenViable)},
+                                       {"NoDataCount", line.failCount},
+                                       {"HasNetwork", BoolToString(hasNetwork)},
+                                       {"TryNewLine", BoolToString(!currentLine)}});
+    m_reports.NotifyLiveEvent(PlayReports::kTempDisconnected);
+    if (!RetryRecv(currentLine)) EndWithError(kStateMediaServerNetworkError, "PlayQualityError");
+}
+
+void PlayChannel::CollectPlayState() {
+    if (!m_info.bHasNotifyStarted) return;
+    if (auto totals = m_meter.Totals(); !totals.empty())
+        m_reports.AddEvent("PlayStat", std::move(totals));
 }
 
 }  // namespace VUMO::AV

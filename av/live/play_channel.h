@@ -14,12 +14,13 @@
 #include <vector>
 
 #include "av/dispatch/stream_info.h"
-#include "av/dispatch/vumo_dns.h"
 #include "av/live/engine_owner.h"
-#include "av/live/play_quality.h"
+#include "av/live/play_denial.h"
+#include "av/live/play_meter.h"
+#include "av/live/play_reports.h"
+#include "av/live/stream_addresses.h"
 #include "base/signal.h"
 #include "base/timer.h"
-#include "kernel/module/datacollector/task_info.h"
 
 namespace VUMO::AV {
 
@@ -35,12 +36,7 @@ class PlayChannel : public std::enable_shared_from_this<PlayChannel>,
                     public has_slots,
                     private CVUMOTimer {
 public:
-    // Addresses of the nearest low-latency servers, the best one apart.
-    struct SpeedUpAddresses {
-        std::string ultraIp, ultraPort;
-        std::vector<std::string> ips, ports;
-    };
-    using SpeedUpSource = std::function<SpeedUpAddresses()>;
+    using KnownServers = std::function<StreamAddresses::Servers()>;
 
     // Steady seconds. Tests pass their own time.
     using Clock = std::function<int64_t()>;
@@ -48,7 +44,8 @@ public:
     PlayChannel(int channelIndex, EngineOwner& engine, Clock clock = {});
     ~PlayChannel() override;
 
-    void SetSpeedUpIPCallback(SpeedUpSource source) { m_speedUp = std::move(source); }
+    // Tells the nearest low-latency servers, the best one first.
+    void SetSpeedUpIPCallback(KnownServers source) { m_knownServers = std::move(source); }
 
     // A request for what already plays is answered with another BEGIN.
     void PlayStream(const std::vector<ResourceType>& resourceTypes, const VumoLiveStream& stream,
@@ -70,7 +67,6 @@ public:
     // If it plays, the engine has forgotten it by a stop.
     void HandleEngineStart();
 
-    void NotifyPlayState(VumoAVAPIState state);
     std::string GetStreamID() const;  // any thread
     const std::string& GetParams() const { return m_info.params; }
     int GetChannelIndex() const { return m_index; }
@@ -86,49 +82,35 @@ private:
         uint32_t veSeq;
     };
 
-    // play_channel.cpp
     bool IsSameStreamStarting(const std::string& streamID, const std::string& params) const;
     void SetPlayStreamInfo(const std::vector<ResourceType>& resourceTypes,
                            const VumoLiveStream& stream, uint32_t eventSeq,
                            const std::string& params, bool shouldNotifyStart);
     void GiveWay();
+    void PublishStreamID();
+
+    void StartRecv();
+    void FailStart(VumoAVAPIState state, const char* message);
+    int StartLine(const IPInfo& line, std::string url);
     int StartEnginePlay(const char* caller, const char* ip);
     void StopEnginePlay(const char* caller);
+
+    bool IsState(PlayChannelState state) const { return m_state == state; }
     void SetPlayState(PlayChannelState state);
     void ForceToPlayStop(VumoAVAPIState state);
     void EndWithError(VumoAVAPIState state, const char* message);
     void HandleNetTypeDidChange(int netType);
-    void PublishStreamID();
-    void NotifyLiveEvent(int event);
-    void PostReport(std::function<void(const std::string& streamID)> report);
-    void AddEvent(const char* name, std::vector<TaskMsg> msgs = {});
-    bool IsState(PlayChannelState state) const { return m_state == state; }
 
-    // play_addresses.cpp
-    void StartRecv();
-    void FailStart(VumoAVAPIState state, const char* message);
-    int StartLine(const IPInfo& line, std::string url);
-    bool LaunchDeprecatedDnsQuery();
-    bool LaunchDispatchDnsQuery(bool mayUseCache);
-    bool LaunchCdnHttpDnsQuery();
-    void LaunchHostLookups();
-    void HandleDispatchDnsRsp(int code, const std::vector<std::string>& ips,
-                              const std::vector<std::string>& ports, uint32_t eventSeq,
-                              const std::string& sourceUrl);
-    void HandleHttpDnsRsp(bool success, const std::vector<std::string>& ips, uint32_t eventSeq,
-                          const HttpDnsQueryInfo& query);
-
-    // play_retry.cpp
     bool RetryRecv(bool currentLine);
     void RetryRecvWithDelay(bool currentLine, uint32_t delayMs);
     void RetryAfterDelay(bool currentLine, Moment moment);
     uint32_t CountLines() const;
+
     bool HandlePlayDenied(const std::string& detail);
     void HandleDeniedStop(int error);
-    bool HandlePlayDenyRedirect(const CVumoJson& detail);
+    bool HandlePlayDenyRedirect(const PlayDenial& denial);
     bool Redispatch();
 
-    // play_monitor.cpp
     void StartMonitorPlay();
     void StopMonitorPlay();
     void CheckPlayState();
@@ -139,17 +121,15 @@ private:
     const int m_index;
     EngineOwner& m_engine;
     const Clock m_clock;
-    SpeedUpSource m_speedUp;
+    KnownServers m_knownServers;
 
     PlayStreamInfo m_info;
+    StreamAddresses m_addresses;
+    PlayReports m_reports;
+    PlayMeter m_meter;
     PlayChannelState m_state = PlayChannelState::Ended;
-    bool m_hostLookupRuns = false;
     bool m_enginePlays = false;   // also after the state forgot it
     uint32_t m_failedStarts = 0;  // since the last play begin
-    std::string m_channelID;      // of the login
-
-    AVE::PlayOutStatus m_playOut;
-    BreakRate m_breakRate;
 
     // The engine's threads ask for it while "mt" changes streams. Held for a copy only.
     mutable std::mutex m_streamIDMutex;

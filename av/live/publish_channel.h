@@ -3,7 +3,7 @@
 #pragma once
 
 #include "av/dispatch/stream_info.h"
-#include "av/live/play_channel.h"
+#include "av/live/stream_addresses.h"
 
 namespace VUMO::AV {
 
@@ -14,8 +14,8 @@ public:
     void Reset() { m_info.Reset(); }
     void Logout() { Reset(); }
     // The servers that this channel's speed test found, as a hint for plays.
-    PlayChannel::SpeedUpAddresses GetSpeedUpIPInfo() const {
-        return {.ips = m_info.publishInfo.serverIps, .ports = m_info.publishInfo.serverPorts};
+    StreamAddresses::Servers GetSpeedUpIPInfo() const {
+        return {m_info.publishInfo.serverIps, m_info.publishInfo.serverPorts};
     }
 
 private:

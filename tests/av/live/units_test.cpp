@@ -150,6 +150,7 @@ TEST(ExportedFunctions, MakeTheLayerAndItsLog) {
     unsigned char sign[1] = {};
     InitSDK(107, sign, 1);
     close_log();  // of an earlier test, which the process would go on writing
+    RunOnTaskAndWait([] {}, GetLogTask());
     DestroyAVApiImpl();
 
     test::TempDir dir;

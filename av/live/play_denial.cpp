@@ -1,0 +1,24 @@
+#include "av/live/play_denial.h"
+
+#include "base/json.h"
+
+namespace VUMO::AV {
+
+PlayDenial ReadPlayDenial(const std::string& detail) {
+    const CVumoJson json(detail.c_str());
+    const int action = json["action"].GetInt();
+    PlayDenial denial{.error = json["err"].GetInt()};
+    if (action >= int(PlayDenial::Action::StopPlay) &&
+        action <= int(PlayDenial::Action::Redispatch))
+        denial.action = PlayDenial::Action(action);
+    const CVumoJson servers = json["ins"];
+    for (unsigned i = 0; i < servers.GetArraySize(); ++i) {
+        const std::string ip = servers[i]["ip"].GetStdString();
+        if (ip.empty() || !servers[i].HasMember("port")) continue;
+        denial.ips.push_back(ip);
+        denial.ports.push_back(std::to_string(servers[i]["port"].GetInt()));
+    }
+    return denial;
+}
+
+}  // namespace VUMO::AV

@@ -1,0 +1,125 @@
+#include "av/live/stream_addresses.h"
+
+#include <utility>
+
+#include "av/dispatch/host_lookup.h"
+#include "av/dispatch/vumo_dns.h"
+#include "av/net/log_url.h"
+#include "base/log.h"
+#include "base/names.h"
+#include "base/url.h"
+#include "kernel/module/datacollector/data_collector.h"
+
+namespace VUMO::AV {
+namespace {
+
+constexpr char kTag[] = "StreamAddresses";
+constexpr char kUltraLine[] = "ultra_src";
+
+}  // namespace
+
+void StreamAddresses::Find(Search search, Found found) {
+    m_search = std::move(search);
+    const QueryPtr query = m_query = std::make_shared<Query>(Query{std::move(found)});
+    TakeKnownServers();
+    AskDispatch(query);
+    if (m_search.isPull) AskHttpDns(query);
+    LookUpHosts(query);
+    CountAnswer(query);
+}
+
+bool StreamAddresses::AskDispatchAgain(Found found) {
+    m_search.mayUseCache = false;
+    const QueryPtr query = std::make_shared<Query>(Query{std::move(found)});
+    if (!AskDispatch(query)) return false;
+    m_query = query;
+    CountAnswer(query);
+    return true;
+}
+
+void StreamAddresses::CountAnswer(const QueryPtr& query) {
+    if (--query->awaited != 0 || m_query != query) return;
+    m_query.reset();
+    query->found();  // may search again
+}
+
+void StreamAddresses::TakeKnownServers() {
+    if (m_search.prefersDispatch || m_search.known.ips.empty()) return;
+    for (const UrlInfo& url : m_stream.lstUrlInfo)
+        if (!url.url.empty() && url.resolveType == kResolveDeprecated)
+            m_stream.UpdateLine(url.url, kUltraLine, m_search.known.ips, m_search.known.ports);
+}
+
+// For one URL: its servers serve the others as well.
+bool StreamAddresses::AskDispatch(const QueryPtr& query) {
+    for (const UrlInfo& url : m_stream.lstUrlInfo) {
+        const bool wants = url.resolveType == kResolveDispatch ||
+                           (url.resolveType == kResolveDeprecated && m_search.prefersDispatch);
+        if (url.url.empty() || url.protocol != kProtocolUdp || !wants) continue;
+        const DispatchDnsQueryInfo question{.streamName = m_stream.streamId,
+                                            .customPushUrl = m_search.customPushUrl,
+                                            .sourceUrl = url.url,
+                                            .resourceType = url.resourceType,
+                                            .protocol = url.protocol,
+                                            .useCache = m_search.mayUseCache,
+                                            .isPull = m_search.isPull};
+        const auto answer = [this, weak = std::weak_ptr(query), sourceUrl = url.url](
+                                int code, const auto& ips, const auto& ports) {
+            const QueryPtr query = weak.lock();
+            if (!query) return;
+            TV_LOG(ESYSLOG_NOTICE,
+                   "[StreamAddresses::AskDispatch] chnIdx: %d, code: %d, servers: %u",
+                   m_stream.channelIndex, code, unsigned(ips.size()));
+            GetDataCollector().SetTaskEvent(m_search.eventSeq, "LMDispatchEnd",
+                                            {{"result", BoolToString(code == 0)},
+                                             {"PortCount", int(ports.size())},
+                                             {"ResultCount", int(ips.size())}});
+            if (code == 0 && !ips.empty()) m_stream.UpdateLine(sourceUrl, kUltraLine, ips, ports);
+            CountAnswer(query);
+        };
+        if (!GetVumoDNS().LaunchDispatchQuery(question, answer)) continue;
+        GetDataCollector().SetTaskEvent(m_search.eventSeq, "LMDispatchBegin");
+        ++query->awaited;
+        return true;
+    }
+    return false;
+}
+
+void StreamAddresses::AskHttpDns(const QueryPtr& query) {
+    for (const UrlInfo& url : m_stream.lstUrlInfo) {
+        if (url.resolveType != kResolveLocalDns || url.url.empty()) continue;
+        const HttpDnsQueryInfo question{GetBaseUrl(url.url).str(), url.url};
+        const auto answer = [this, weak = std::weak_ptr(query), question](bool ok,
+                                                                          const auto& ips) {
+            const QueryPtr query = weak.lock();
+            if (!query) return;
+            TV_LOG(ESYSLOG_NOTICE, "[StreamAddresses::AskHttpDns] success: %s, ips: %u, domain: %s",
+                   BoolToString(ok), unsigned(ips.size()), question.domain.c_str());
+            m_stream.UpdateLine(question.streamUrl, "http_dns", ips, {});
+            if (--query->httpDnsAwaited == 0)
+                GetDataCollector().SetTaskEvent(m_search.eventSeq, "HttpDnsEnd",
+                                                {{"ResultCount", int(ips.size())},
+                                                 {"PlayUrl", question.streamUrl},
+                                                 {"result", BoolToString(ok)}});
+            CountAnswer(query);
+        };
+        if (!GetVumoDNS().LaunchHttpDnsQuery(question, answer)) continue;
+        ++query->awaited;
+        ++query->httpDnsAwaited;
+    }
+    if (query->httpDnsAwaited != 0)
+        GetDataCollector().SetTaskEvent(m_search.eventSeq, "HttpDnsBegin");
+}
+
+// So that the walk over the URLs finds every host's addresses and never waits for them.
+void StreamAddresses::LookUpHosts(const QueryPtr& query) {
+    std::vector<std::string> hosts;
+    for (const UrlInfo& url : m_stream.lstUrlInfo)
+        if (url.resolveType == kResolveLocalDns) hosts.push_back(GetBaseUrl(url.url).str());
+    const bool areKnown = ResolveHosts(hosts, [this, weak = std::weak_ptr(query)] {
+        if (const QueryPtr query = weak.lock()) CountAnswer(query);
+    });
+    if (!areKnown) ++query->awaited;
+}
+
+}  // namespace VUMO::AV
