@@ -300,13 +300,13 @@ bool StopExternalVideoPlay(int index) {
 
 // --- Publishing ---
 
-bool StartPublish(const char* title, const char* streamID, const char* mixStreamID, int width,
-                  int height, int flag) {
+bool StartPublish(const char* title, const char* streamID, const char* mixStreamID, int, int,
+                  int flag) {
     TV_LOG(ESYSLOG_NOTICE, "[StartPublish], streamID: %s, mixStreamID: %s, flag: %x",
            Text(streamID).c_str(), Text(mixStreamID).c_str(), unsigned(flag));
     auto* impl = Impl(__func__);
     return impl && impl->Streams().StartPublish(Text(title), Text(streamID), Text(mixStreamID),
-                                                width, height, flag, 0, kPublishMain);
+                                                flag, 0, kPublishMain);
 }
 
 bool StartPublish2(const char* title, const char* streamID, int flag, int seq,
@@ -314,8 +314,7 @@ bool StartPublish2(const char* title, const char* streamID, int flag, int seq,
     TV_LOG(ESYSLOG_NOTICE, "[StartPublish2], streamID: %s, flag: %x, seq: %d, chnIdx: %d",
            Text(streamID).c_str(), unsigned(flag), seq, index);
     auto* impl = Impl(__func__);
-    return impl &&
-           impl->Streams().StartPublish(Text(title), Text(streamID), "", 0, 0, flag, seq, index);
+    return impl && impl->Streams().StartPublish(Text(title), Text(streamID), "", flag, seq, index);
 }
 
 bool StopPublish(int flag, const char* msg, PublishChannelIndex index) {

@@ -86,7 +86,7 @@ VumoAVApiImpl::VumoAVApiImpl()
                 .compCenter = &m_compCenter,
                 .dnsTasks = m_dnsTasks.get(),
                 .signals = &m_signals},
-      m_liveShow(std::make_unique<CVumoLiveShow>(m_engine)),
+      m_liveShow(std::make_unique<CVumoLiveShow>(m_engine, m_pinger)),
       m_notices(std::make_unique<EngineNotices>(
           *m_liveShow,
           EngineNotices::RecordEvents{

@@ -14,7 +14,6 @@ namespace VUMO::AV {
 namespace {
 
 constexpr char kTag[] = "LiveShow";
-constexpr int kPublishChannelCount = 2;
 
 // An address that the engine refuses would end the play in which its turn comes.
 void DropUnplayable(std::vector<ServerInfo>& servers) {
@@ -30,17 +29,16 @@ void DropUnplayable(std::vector<ServerInfo>& servers) {
 
 void CVumoLiveShow::Init(int playChannelCount) {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::Init], enter.");
-    for (int i = int(m_publishChannels.size()); i < kPublishChannelCount; ++i)
-        m_publishChannels.emplace_back(i);
     {
         std::lock_guard lock(m_playChannelsMutex);
         for (int i = int(m_playChannels.size()); i < playChannelCount; ++i) {
             const auto& channel =
                 m_playChannels.emplace_back(std::make_shared<PlayChannel>(i, m_engine));
-            channel->SetSpeedUpIPCallback([this] { return GetSpeedUpIPCallback(); });
+            channel->SetSpeedUpIPCallback([this] { return m_publishes.GetKnownServers(); });
         }
         m_prePlayStates.resize(m_playChannels.size());
     }
+    m_publishes.Init();
     m_streamMgr.Init();
     m_streamMgr.SetCallback(this);
 }
@@ -56,7 +54,7 @@ void CVumoLiveShow::Uninit() {
         channels.swap(m_playChannels);
         m_prePlayStates.clear();
     }
-    m_publishChannels.clear();
+    m_publishes.Uninit();
     m_streamMgr.SetCallback(nullptr);
     m_streamMgr.Uninit();
 }
@@ -89,7 +87,7 @@ bool CVumoLiveShow::LoginChannel(const std::string& userID, const std::string& u
 
 void CVumoLiveShow::LogoutChannel() {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::LogoutChannel], enter.");
-    for (PublishChannel& channel : m_publishChannels) channel.Logout();
+    m_publishes.Logout();
     for (const auto& channel : m_playChannels) {
         channel->StopPlayStream("LogoutChannel", false);
         SetPrePlayState(*channel, PrePlayState::Ended);
@@ -117,6 +115,7 @@ void CVumoLiveShow::OnChannelDisconnected(uint32_t error, const std::string& use
     TV_LOG(ESYSLOG_ERROR,
            "[CVumoLiveShow::OnChannelDisconnected], enter. err: %u, user: %s, channel: %s", error,
            userID.c_str(), channelID.c_str());
+    m_publishes.HandleDisconnected();
     GetCallbackCenter().OnDisconnected(userID.c_str(), channelID.c_str(), error);
 }
 
@@ -277,19 +276,31 @@ void CVumoLiveShow::NotifyPlayEvent(const std::string& streamID, VumoAVAPIState 
 }
 
 void CVumoLiveShow::ResetChannels() {
-    for (PublishChannel& channel : m_publishChannels) channel.Reset();
     for (const auto& channel : m_playChannels) channel->Reset();
 }
 
-StreamAddresses::Servers CVumoLiveShow::GetSpeedUpIPCallback() {
-    return m_publishChannels.empty() ? StreamAddresses::Servers{}
-                                     : m_publishChannels.back().GetSpeedUpIPInfo();
+// --- Publish ---
+
+bool CVumoLiveShow::StartPublishing(const PublishChannel::Request& request, int index) {
+    if (m_isLoggedIn) return m_publishes.StartPublishing(request, index, m_channelID);
+    TV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::StartPublishing], not logined.");
+    VerboseLog("Anchor is not Login, You Must Call LoginChannel First!");
+    GetCallbackCenter().OnPublishStateUpdate(GetSetting().GetUserID().c_str(), "",
+                                             kStateNotLoginError, request.streamID.c_str(), {},
+                                             request.seq, PublishChannelIndex(index));
+    return false;
 }
 
-// --- Publishing, which this build doesn't do ---
-
-void CVumoLiveShow::OnLoginToPublishResult(uint32_t, const std::string&, const std::string&,
-                                           const std::string&, const AnchorPublishInfo&, int) {}
-void CVumoLiveShow::OnCleanPublishState(uint32_t, int) {}
+void CVumoLiveShow::OnLoginToPublishResult(uint32_t error, const std::string& userID,
+                                           const std::string& channelID,
+                                           const AnchorPublishInfo& publish, int channelIndex) {
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::OnLoginToPublishResult], err %u", error);
+    if (IsCurrentLogin(userID, channelID))
+        return m_publishes.HandleLogin(error, publish, channelIndex);
+    TV_LOG(ESYSLOG_ERROR,
+           "[CVumoLiveShow::OnLoginToPublishResult], id(%s) or channel(%s) not match.",
+           userID.c_str(), channelID.c_str());
+    m_publishes.HandleLogin(kStateNotLoginError, {}, channelIndex);
+}
 
 }  // namespace VUMO::AV

@@ -13,13 +13,14 @@
 #include "av/live/extra_play_info.h"
 #include "av/live/live_stream_mgr.h"
 #include "av/live/play_channel.h"
-#include "av/live/publish_channel.h"
+#include "av/live/publish_flow.h"
 
 namespace VUMO::AV {
 
 class CVumoLiveShow : private IVumoLiveStreamMgrCallback {
 public:
-    explicit CVumoLiveShow(EngineOwner& engine) : m_engine(engine) {}
+    CVumoLiveShow(EngineOwner& engine, Pinger& pinger)
+        : m_engine(engine), m_publishes(m_streamMgr.Anchor(), pinger) {}
 
     void Init(int playChannelCount);
     void Uninit();  // ends all plays without a report
@@ -34,6 +35,9 @@ public:
 
     // Plays that the engine's last stop had ended in it go on.
     void HandleEngineStart();
+
+    bool StartPublishing(const PublishChannel::Request& request, int index);
+    PublishFlow& Publishes() { return m_publishes; }
 
     // Null, and a log line, for an index without a channel.
     std::shared_ptr<PlayChannel> GetPlayChannel(int index) const;
@@ -53,25 +57,23 @@ private:
     void SetPrePlayState(const PlayChannel& channel, PrePlayState state);
     void NotifyPlayEvent(const std::string& streamID, VumoAVAPIState state);
     void ResetChannels();
-    StreamAddresses::Servers GetSpeedUpIPCallback();
     bool IsCurrentLogin(const std::string& userID, const std::string& channelID) const;
 
     // Of the stream manager.
     void OnLoginToPublishResult(uint32_t error, const std::string& userID,
-                                const std::string& channelID, const std::string& mixStreamAlias,
-                                const AnchorPublishInfo& publish, int channelIndex) override;
+                                const std::string& channelID, const AnchorPublishInfo& publish,
+                                int channelIndex) override;
     void OnChannelDisconnected(uint32_t error, const std::string& userID,
                                const std::string& channelID) override;
     void OnSyncDataComplete(uint32_t error, const std::string& userID,
                             const std::string& channelID) override;
-    void OnCleanPublishState(uint32_t publishSeq, int error) override;
 
     EngineOwner& m_engine;
     CVumoLiveStreamMgr m_streamMgr;
+    PublishFlow m_publishes;
     bool m_isLoggedIn = false;
     std::string m_channelID;  // of the login; empty while logged out
 
-    std::vector<PublishChannel> m_publishChannels;
     // The list changes under the mutex, since the engine's threads look stream IDs up.
     mutable std::mutex m_playChannelsMutex;
     std::vector<std::shared_ptr<PlayChannel>> m_playChannels;

@@ -6,7 +6,6 @@
 
 #include "av/dispatch/host_lookup.h"
 #include "av/live/live_log.h"
-#include "av/live/service_error_name.h"
 #include "av/net/http_center.h"
 #include "av/net/log_url.h"
 #include "av/settings/av_context.h"
@@ -22,6 +21,14 @@ constexpr uint32_t kMaxSyncFailures = 9;
 
 }  // namespace
 
+CVumoLiveStreamMgr::CVumoLiveStreamMgr()
+    : m_anchor(m_session, m_requests,
+               {.loggedIn =
+                    [this](auto&&... outcome) {
+                        if (m_callback) m_callback->OnLoginToPublishResult(outcome...);
+                    },
+                .heartbeat = [this](uint32_t seconds) { SetHeartBeatInterval(seconds); }}) {}
+
 void CVumoLiveStreamMgr::Init() {
     Reset();
     SetTask(GetMainTask());
@@ -30,18 +37,11 @@ void CVumoLiveStreamMgr::Init() {
 void CVumoLiveStreamMgr::Reset() {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::Reset] enter");
     KillTimer(kHeartbeatTimer);
-    ++m_epoch;
-    ++m_listEpoch;
-    m_loginType = 0;
-    m_liveID = m_oldLiveID = m_listVersion = m_playListVersion = m_syncFailures = 0;
-    m_forcedSyncRuns = m_forcedSyncJoined = false;
-    m_heartbeatMs = 0;
-    m_heartbeatLoginTypes = 0;
-    m_loginSeq = m_logoutSeq = m_cleanSeq = 0;
-    m_channelID.clear();
-    m_streams.clear();
-    m_publishStreamID.clear();
-    m_session.clear();
+    m_anchor.Reset();
+    m_session = {.serviceStreamID = std::move(m_session.serviceStreamID)};
+    m_requests.NewSession();
+    m_listVersion = m_playListVersion = m_syncFailures = 0;
+    ForgetSync();
 }
 
 // --- Audience ---
@@ -55,20 +55,18 @@ bool CVumoLiveStreamMgr::AudienceLogin(const std::string& userID, const std::str
                    channelID.c_str());
         return false;
     }
-    // What the former channel was still asked for says nothing about this one. An anchor's answer
-    // names its channel and stays welcome.
-    ++m_listEpoch;
-    m_forcedSyncRuns = m_forcedSyncJoined = false;
-    m_loginType |= kAudience;
-    m_channelID = channelID;
+    // What the former channel was still asked for says nothing about this one.
+    ForgetSync();
+    m_session.loginType |= LiveSession::kAudience;
+    m_session.channelID = channelID;
     return true;
 }
 
 bool CVumoLiveStreamMgr::AudienceLogout(const std::string& userID) {
     TV_LOG(ESYSLOG_NOTICE,
            "[CVumoLiveStreamMgr::AudienceLogout], userID: %s, liveID: %u, login type: %d",
-           userID.c_str(), m_liveID, m_loginType);
-    if (!(m_loginType & kAudience)) return false;
+           userID.c_str(), m_session.liveID, m_session.loginType);
+    if (!(m_session.loginType & LiveSession::kAudience)) return false;
     Reset();
     return true;
 }
@@ -76,10 +74,11 @@ bool CVumoLiveStreamMgr::AudienceLogout(const std::string& userID) {
 bool CVumoLiveStreamMgr::FindStreamInfo(const std::string& streamID, VumoLiveStream& out,
                                         bool acceptConstruct) {
     if (streamID.empty()) return false;
-    const auto found = std::find_if(m_streams.begin(), m_streams.end(), [&](auto& stream) {
-        return stream.streamAlias.substr(0, stream.streamAlias.find('?')) == streamID;
-    });
-    if (found != m_streams.end()) {
+    const auto found =
+        std::find_if(m_session.streams.begin(), m_session.streams.end(), [&](auto& stream) {
+            return stream.streamAlias.substr(0, stream.streamAlias.find('?')) == streamID;
+        });
+    if (found != m_session.streams.end()) {
         out = *found;
         out.streamAlias = streamID;
         TV_LOG(ESYSLOG_NOTICE,
@@ -138,8 +137,49 @@ bool CVumoLiveStreamMgr::MakeStreamInfo(const std::string& streamID,
 
 // --- The stream list ---
 
-void CVumoLiveStreamMgr::HandleSyncDataRsp(const Answer& answer, std::string userID, bool forced) {
-    std::string channelID = m_channelID;
+void CVumoLiveStreamMgr::ForgetSync() {
+    m_syncs = std::make_shared<char>();
+    m_forcedSyncRuns = m_forcedSyncJoined = false;
+}
+
+bool CVumoLiveStreamMgr::SyncData(bool force) {
+    if (m_session.loginType == 0) {
+        TV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::SyncData] current is Logout, Stop");
+        return false;
+    }
+    if (force) {
+        // Many plays may start at once, and the service takes few requests a minute.
+        if (m_forcedSyncRuns) return m_forcedSyncJoined = true;
+        m_forcedSyncJoined = false;
+        if (m_session.liveID != 0) m_session.oldLiveID = m_session.liveID;
+        m_session.liveID = m_listVersion = m_playListVersion = 0;
+    }
+    const char* path = m_session.loginType & LiveSession::kAnchor && m_session.liveID != 0
+                           ? "/anchor/hb"
+                           : "/hb/get";
+    const std::string userID = GetSetting().GetUserID();
+    const int seq = m_requests.Start(
+        path,
+        {{"tid", m_listVersion},
+         {"live_id", m_session.liveID},
+         {"id_name", userID},
+         {"live_channel", m_session.channelID},
+         {"stream_id", m_session.serviceStreamID}},
+        path, {{"userID", force ? "force" : ""}, {"client", 2}},
+        [this, userID, force, weak = std::weak_ptr(m_syncs)](int, const LiveAnswer& answer) {
+            const uint32_t error = answer.transferError;
+            if (error != uint32_t(BASE::kHttpFrequencyLimited))
+                GetSetting().AddServerCmdResult(kCmdRead, !BASE::IsHttpClientError(int(error)));
+            if (!weak.expired()) HandleSyncDataRsp(answer, userID, force);
+        });
+    if (seq == 0) return false;
+    m_forcedSyncRuns = m_forcedSyncRuns || force;
+    return true;
+}
+
+void CVumoLiveStreamMgr::HandleSyncDataRsp(const LiveAnswer& answer, std::string userID,
+                                           bool forced) {
+    std::string channelID = m_session.channelID;
     if (forced) m_forcedSyncRuns = false;
     if (answer.error != 0) {
         // Nothing is known about the list, so it stays as it is.
@@ -149,7 +189,7 @@ void CVumoLiveStreamMgr::HandleSyncDataRsp(const Answer& answer, std::string use
         if (const auto name = answer.data["id_name"].GetStdString(); !name.empty()) userID = name;
         if (const auto name = answer.data["live_channel"].GetStdString(); !name.empty())
             channelID = name;
-        m_oldLiveID = 0;
+        m_session.oldLiveID = 0;
         m_syncFailures = 0;
         if (answer.data.IsValid()) TakeSyncData(answer.data);
     }
@@ -164,20 +204,20 @@ void CVumoLiveStreamMgr::CountSyncFailure(uint32_t error, const std::string& use
     ++m_syncFailures;
     TV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::OnSyncData], err: %u, count: %u", error,
            m_syncFailures);
-    if (m_loginType != 0 && m_syncFailures > kMaxSyncFailures && m_callback)
-        m_callback->OnChannelDisconnected(error, userID, m_channelID);
+    if (m_session.loginType != 0 && m_syncFailures > kMaxSyncFailures && m_callback)
+        m_callback->OnChannelDisconnected(error, userID, m_session.channelID);
 }
 
 void CVumoLiveStreamMgr::TakeSyncData(const CVumoJson& data) {
     const uint32_t liveID = data["live_id"].GetUInt();
-    if (m_liveID != 0 && m_liveID != liveID) {
+    if (m_session.liveID != 0 && m_session.liveID != liveID) {
         TV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::OnSyncData], liveID expect %u, but receive %u",
-               m_liveID, liveID);
+               m_session.liveID, liveID);
         return;
     }
-    if (m_liveID == 0 && liveID != 0) {
+    if (m_session.liveID == 0 && liveID != 0) {
         TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::OnSyncData], get new live id: %u", liveID);
-        m_liveID = liveID;
+        m_session.liveID = liveID;
         m_listVersion = m_playListVersion = 0;
     }
     m_listVersion = data["tid"].GetUInt();
@@ -185,14 +225,14 @@ void CVumoLiveStreamMgr::TakeSyncData(const CVumoJson& data) {
     if (playListVersion == m_playListVersion) return;
 
     m_playListVersion = playListVersion;
-    m_streams.clear();
+    m_session.streams.clear();
     const CVumoJson play = data["play"];
     for (unsigned i = 0; i < play.GetArraySize(); ++i)
-        PreResolveStream(m_streams.emplace_back(ParseLiveStream(play[i])));
-    if (!m_streams.empty()) return;
+        PreResolveStream(m_session.streams.emplace_back(ParseLiveStream(play[i])));
+    if (!m_session.streams.empty()) return;
     TV_LOG(ESYSLOG_NOTICE,
            "[CVumoLiveStreamMgr::OnStreamListUpdate], all stream remove, reset live id");
-    m_liveID = m_listVersion = m_playListVersion = 0;
+    m_session.liveID = m_listVersion = m_playListVersion = 0;
 }
 
 // --- Heartbeat ---
@@ -200,21 +240,15 @@ void CVumoLiveStreamMgr::TakeSyncData(const CVumoJson& data) {
 void CVumoLiveStreamMgr::SetHeartBeatInterval(uint32_t seconds) {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::SetHeartBeatInterval], %u", seconds);
     KillTimer(kHeartbeatTimer);
-    m_heartbeatMs = std::min(seconds, UINT32_MAX / 1000) * 1000;
-    if (m_heartbeatMs != 0) SetTimer(m_heartbeatMs, kHeartbeatTimer, false);
+    if (seconds != 0) SetTimer(std::min(seconds, UINT32_MAX / 1000) * 1000, kHeartbeatTimer, false);
 }
 
 void CVumoLiveStreamMgr::OnTimer(unsigned id) {
-    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::OnTimer], login type: %u, timer: %u",
-           unsigned(m_loginType), id);
     if (id != kHeartbeatTimer) return;
-    if (m_loginType != 0 && m_heartbeatLoginTypes != 0) {
+    if (m_session.loginType & LiveSession::kAnchor)
         SyncData(false);
-        return;
-    }
-    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::OnTimer], kill timer");
-    KillTimer(kHeartbeatTimer);
-    m_heartbeatMs = 0;
+    else
+        KillTimer(kHeartbeatTimer);
 }
 
 }  // namespace VUMO::AV

@@ -1,25 +1,86 @@
-// One published stream. Publishing itself is not part of this build: a channel only takes part in
-// logging out and in the plays' choice of servers. On "mt".
+// One published stream, from the request to its end: finds its servers and reports every stage to
+// the statistics and every outcome to the application.
+//
+// The engine can't publish: once its servers are found, a publish stays in the state StartingEngine
+// until it is stopped, and the application never hears that it has begun. On "mt".
 #pragma once
 
+#include <cstdint>
+#include <functional>
+#include <string>
+
 #include "av/dispatch/stream_info.h"
+#include "av/live/publish_retry.h"
 #include "av/live/stream_addresses.h"
+#include "tivora/av_types.h"
 
 namespace VUMO::AV {
 
-class PublishChannel {
-public:
-    explicit PublishChannel(int channelIndex) : m_info(channelIndex) {}
+enum class PublishChannelState : int {
+    Ended = 0,
+    WaitingNetworkRecover = 2,
+    WaitingDnsQuery = 3,
+    StartingEngine = 4,
+};
 
-    void Reset() { m_info.Reset(); }
-    void Logout() { Reset(); }
-    // The servers that this channel's speed test found, as a hint for plays.
-    StreamAddresses::Servers GetSpeedUpIPInfo() const {
-        return {m_info.publishInfo.serverIps, m_info.publishInfo.serverPorts};
-    }
+class PublishChannel : private CPublishRetryStrategy::IPublishDelegate {
+public:
+    struct Request {
+        std::string streamID;
+        std::string title;
+        int flag = 0;  // 4: only the content network, 2: only low-latency servers
+        int seq = 0;   // the application's, returned with every report
+    };
+    // A publish has ended. Told before the application hears of it.
+    using Stopped = std::function<void(int channelIndex, int flag, const std::string& message,
+                                       bool isLoggedIn)>;
+
+    PublishChannel(int channelIndex, Stopped stopped);
+
+    // Opens a publish; its servers come with PublishStream().
+    void InitPublishInfo(const Request& request, const std::string& channelID);
+    // The answer to its login. False: that was no success, and the publish has ended.
+    bool PublishStream(const AnchorPublishInfo& publish, uint32_t loginError);
+    // Whether the stream is the one that is being published. Without an ID any is, on channel 0.
+    bool IsSameStream(const std::string& streamID) const;
+
+    // Ends the publish and tells the application, also when there was none.
+    void StopPublish(int flag, const std::string& message, VumoAVAPIState state);
+    // Ends it without a word to the application.
+    void Cancel(int error, const std::string& reason);
+    void NotifyPublishState(VumoAVAPIState state, const std::string& streamID, int seq) const;
+
+    void SetCustomPublishTarget(const std::string& url);  // for the next publish
+    void AddPublishTaskEvent(const char* name) const;
+
+    bool IsOpen() const { return m_isOpen; }
+    PublishChannelState GetPublishState() const { return m_state; }
+    const Request& GetRequest() const { return m_request; }
+    uint32_t GetEventSeq() const { return m_info.eventSeq; }
+    StreamAddresses::Servers GetKnownServers() const;
 
 private:
+    bool IsSending() const override;
+    void HandleNetworkLost() override;
+    void Resend() override;
+
+    void DoPublish();
+    void End(int error, const std::string& reason);
+    void SetPublishState(PublishChannelState state);
+    void Reset();
+
+    const int m_index;
+    const Stopped m_stopped;
     PublishStreamInfo m_info;
+    StreamAddresses m_addresses;
+    CPublishRetryStrategy m_retry;
+
+    bool m_isOpen = false;
+    PublishChannelState m_state = PublishChannelState::Ended;
+    Request m_request;
+    std::string m_channelID;  // of the login
+    std::string m_statisticsID;
+    std::string m_customTarget;
 };
 
 }  // namespace VUMO::AV

@@ -4,7 +4,6 @@
 
 #include "av/live/live_log.h"
 #include "av/live/live_show.h"
-#include "av/live/missing.h"
 #include "av/net/log_url.h"
 #include "av/settings/task_runner.h"
 
@@ -107,24 +106,26 @@ void StreamOperations::HandleEngineStart() {
 
 // --- Publish ---
 
-bool StreamOperations::StartPublish(const std::string&, const std::string& streamID,
-                                    const std::string& mixStreamID, int, int, int, int,
-                                    PublishChannelIndex) {
+bool StreamOperations::StartPublish(const std::string& title, const std::string& streamID,
+                                    const std::string& mixStreamID, int flag, int seq,
+                                    PublishChannelIndex index) {
     if (HasBlank(streamID) || HasBlank(mixStreamID)) {
         TV_LOG(ESYSLOG_ERROR,
                "[VumoAVApiImpl::StartPublish] streamID %s, mixStreamID %s contain empty character",
-               streamID.c_str(), mixStreamID.c_str());
+               LogUrl(streamID).c_str(), LogUrl(mixStreamID).c_str());
         return false;
     }
-    return RefuseMissing("StartPublish", "publishing");
+    RunOnMainTask([=, this] { m_show.StartPublishing({streamID, title, flag, seq}, index); });
+    return true;
 }
 
-bool StreamOperations::StopPublish(int, const std::string&, PublishChannelIndex) {
-    return RefuseMissing("StopPublish", "publishing");
+bool StreamOperations::StopPublish(int flag, const std::string& msg, PublishChannelIndex index) {
+    RunOnMainTask([=, this] { m_show.Publishes().StopPublishing(flag, msg, index); });
+    return true;
 }
 
-void StreamOperations::SetCustomPublishTarget(PublishChannelIndex, const std::string&) {
-    RefuseMissing("SetCustomPublishTarget", "publishing");
+void StreamOperations::SetCustomPublishTarget(PublishChannelIndex index, const std::string& url) {
+    RunOnMainTask([=, this] { m_show.Publishes().SetCustomPublishTarget(index, url); });
 }
 
 bool StreamOperations::UpdateStreamMixConfig(const std::vector<MixInputStreamConfig>&) {

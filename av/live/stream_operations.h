@@ -33,8 +33,7 @@ public:
     void ActivateVideoPlayStream(int channel, bool active, int layer);
 
     bool StartPublish(const std::string& title, const std::string& streamID,
-                      const std::string& mixStreamID, int width, int height, int flag, int seq,
-                      PublishChannelIndex index);
+                      const std::string& mixStreamID, int flag, int seq, PublishChannelIndex index);
     bool StopPublish(int flag, const std::string& msg, PublishChannelIndex index);
     void SetCustomPublishTarget(PublishChannelIndex index, const std::string& url);
     // Accepted, without effect: the service mixes nothing and a server has no preview.

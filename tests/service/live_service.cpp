@@ -67,11 +67,13 @@ Answer LiveService::Make(const Request& request) {
     if (request.path == "/anchor/login") {
         json.Key("stream_alias");
         json.String(member("stream_id"));
+        json.Key("publish_url");
+        json.String((std::string("rtmp://127.0.0.1/live/") + member("stream_id")).c_str());
         json.Key("hb_type");  // the anchor shall keep alive, at his own pace
         json.RawValue(R"({"type":1,"interval":0})", 23, rapidjson::kObjectType);
     }
     json.Key("live_id");
-    json.Int(m_streams.empty() ? 0 : 7);
+    json.Int(m_streams.empty() && request.path != "/anchor/login" ? 0 : 7);
     json.Key("tid");
     json.Int(m_version);
     json.Key("play_tid");

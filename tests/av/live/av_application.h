@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "av/dispatch/vumo_dns.h"
+#include "base/names.h"
 #include "service/library_secrets.h"
 #include "service/service_standin.h"
 #include "support/media_server.h"
@@ -123,6 +124,7 @@ public:
     int calls = 0;      // of any kind
     int reactions = 0;  // actions of InNext() that have returned
     std::vector<PlayState> states;
+    std::vector<std::string> publishes;  // "stream/STATE/seq/channel"
     std::vector<int> events;
     std::map<std::string, std::vector<VUMO::AV::PlayQuality>> qualities;
     std::map<std::string, Record> records;
@@ -156,6 +158,14 @@ private:
     void OnPlayStateUpdate(const char*, const char*, VUMO::AV::VumoAVAPIState state,
                            const char* stream) override {
         Change("play", [&] { states.push_back({stream, state}); });
+    }
+    void OnPublishStateUpdate(VUMO::AV::VumoAVAPIState state, const char* stream, int seq,
+                              const VUMO::AV::VumoStreamInfo&,
+                              VUMO::AV::PublishChannelIndex index) override {
+        Change("publish", [&] {
+            publishes.push_back(std::string(stream) + "/" + LiveStateName(state) + "/" +
+                                std::to_string(seq) + "/" + std::to_string(index));
+        });
     }
     void OnPlayQulityUpdate(const char* stream, VUMO::AV::PlayQuality quality) override {
         Change("quality", [&] { qualities[stream].push_back(quality); });

@@ -10,15 +10,13 @@ namespace {
 
 struct Results : IVumoLiveStreamMgrCallback {
     void OnLoginToPublishResult(uint32_t error, const std::string&, const std::string&,
-                                const std::string&, const AnchorPublishInfo& publish,
-                                int) override {
+                                const AnchorPublishInfo& publish, int) override {
         text += "login " + std::to_string(error) + " " + publish.streamId + "; ";
     }
     void OnChannelDisconnected(uint32_t error, const std::string&, const std::string&) override {
         text += "disconnected " + std::to_string(error) + "; ";
     }
     void OnSyncDataComplete(uint32_t, const std::string&, const std::string&) override { ++syncs; }
-    void OnCleanPublishState(uint32_t, int) override {}
 
     std::string text;
     int syncs = 0;
@@ -45,10 +43,10 @@ TEST(LiveStreamMgr, AnchorLogsInKeepsAliveAndLogsOut) {
         mgr = std::make_unique<CVumoLiveStreamMgr>();
         mgr->Init();
         mgr->SetCallback(&results);
-        EXPECT_FALSE(mgr->AnchorLogin("", "mine", 3, {})) << "no channel yet";
+        EXPECT_FALSE(mgr->Anchor().AnchorLogin("", "mine", 3, {})) << "no channel yet";
         EXPECT_TRUE(mgr->AudienceLogin("user", "", "channel"));
-        EXPECT_TRUE(mgr->AnchorLogin("", "overtaken", 3, {}));
-        EXPECT_TRUE(mgr->AnchorLogin("", "mine", 3, {}));
+        EXPECT_TRUE(mgr->Anchor().AnchorLogin("", "overtaken", 3, {}));
+        EXPECT_TRUE(mgr->Anchor().AnchorLogin("", "mine", 3, {}));
         EXPECT_TRUE(mgr->AudienceLogin("user", "", "channel")) << "the answer is still welcome";
     });
     EXPECT_TRUE(waitFor([&] { return results.text == "login 0 mine; "; })) << results.text;
@@ -65,7 +63,7 @@ TEST(LiveStreamMgr, AnchorLogsInKeepsAliveAndLogsOut) {
     EXPECT_EQ(results.text, "login 0 mine; disconnected 41003; ");
     EXPECT_EQ(service.Requests("/anchor/hb").size(), 10u);
 
-    onMain([&] { EXPECT_TRUE(mgr->AnchorLogout(0, "")); });
+    onMain([&] { EXPECT_TRUE(mgr->Anchor().AnchorLogout(0, "")); });
     EXPECT_TRUE(waitFor([&] { return service.Requests("/anchor/logout").size() == 1; }));
     const std::string logout = service.Requests("/anchor/logout")[0];
     EXPECT_NE(logout.find(R"("live_id":7)"), std::string::npos) << logout;

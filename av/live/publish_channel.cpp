@@ -1,0 +1,234 @@
+#include "av/live/publish_channel.h"
+
+#include <cstdio>
+#include <utility>
+
+#include "av/dispatch/host_lookup.h"
+#include "av/dispatch/url_template.h"
+#include "av/live/live_log.h"
+#include "av/net/log_url.h"
+#include "av/settings/callback_center.h"
+#include "base/ids.h"
+#include "base/names.h"
+#include "base/time_util.h"
+#include "kernel/module/datacollector/data_collector.h"
+
+namespace VUMO::AV {
+namespace {
+
+constexpr char kTag[] = "PublishChannel";
+
+const char* Name(PublishChannelState state) {
+    return PublishStateName(int(state));
+}
+
+const std::vector<ResourceType>& ResourceTypesOf(int flag) {
+    return GetStrategyResourceTypes(flag == 4 ? kCdnOnly : flag == 2 ? kRtcOnly : kRtcPrefer);
+}
+
+std::string MakeStatisticsID(const std::string& streamID) {
+    const uint64_t now = GetCurrentTimeMs();
+    char time[32];
+    snprintf(time, sizeof time, "-%x%x", unsigned(now >> 32), unsigned(now));
+    return streamID.substr(0, streamID.find('?')) + time;
+}
+
+std::vector<TaskMsg> PublishSettings() {
+    const Setting& setting = GetSetting();
+    return {{"hwa", setting.hardwareEncode.Get()},
+            {"net_type", int(setting.netType.Get())},
+            {"rate_control", setting.rateControl.Get()},
+            {"fps", int(setting.videoFps.Get())},
+            {"bitrate", int(setting.videoBitrate.Get())},
+            {"width", int(setting.publishEncodeWidth.Get())},
+            {"height", int(setting.publishEncodeHeight.Get())}};
+}
+
+}  // namespace
+
+PublishChannel::PublishChannel(int channelIndex, Stopped stopped)
+    : m_index(channelIndex),
+      m_stopped(std::move(stopped)),
+      m_info(channelIndex),
+      m_addresses(m_info),
+      m_retry(*this) {
+    m_info.resolver = GetKnownLines;
+}
+
+StreamAddresses::Servers PublishChannel::GetKnownServers() const {
+    return {m_info.publishInfo.serverIps, m_info.publishInfo.serverPorts};
+}
+
+// --- Begin ---
+
+void PublishChannel::InitPublishInfo(const Request& request, const std::string& channelID) {
+    m_addresses.Stop();
+    m_info.Reset();
+    m_isOpen = true;
+    m_state = PublishChannelState::Ended;
+    m_request = request;
+    m_channelID = channelID;
+    m_info.eventSeq = NextGlobalSeq();
+    m_info.veSeq = m_info.eventSeq << 16;
+    m_info.streamId = request.streamID;
+    m_info.resourceTypes = ResourceTypesOf(request.flag);
+    TV_LOG(ESYSLOG_NOTICE,
+           "[PublishChannel::InitPublishInfo], chnIdx: %d, streamID: %s, title: %s, flag: %d, "
+           "eventSeq: %u, channelID: %s, publishSeq: %d",
+           m_index, LogUrl(request.streamID).c_str(), request.title.c_str(), request.flag,
+           m_info.eventSeq, channelID.c_str(), request.seq);
+    GetDataCollector().SetTaskStarted(
+        m_info.eventSeq, "Publish",
+        {{"channel", channelID}, {"stream", request.streamID}, {"title", request.title}});
+    GetDataCollector().AddTaskMsgs(m_info.eventSeq, PublishSettings());
+}
+
+bool PublishChannel::IsSameStream(const std::string& streamID) const {
+    return streamID == m_request.streamID || (streamID.empty() && m_index == 0);
+}
+
+bool PublishChannel::PublishStream(const AnchorPublishInfo& publish, uint32_t loginError) {
+    if (loginError == 0 && m_request.streamID.empty())
+        m_request.streamID = m_info.streamId = publish.streamId;
+    if (loginError != 0 || publish.streamId != m_request.streamID) {
+        const std::string reason = "anchor login error: " + std::to_string(loginError) +
+                                   ", streamID: " + m_request.streamID +
+                                   ", new streamID: " + publish.streamId + ".";
+        TV_LOG(ESYSLOG_ERROR, "[PublishChannel::PublishStream], %s", reason.c_str());
+        const Request request = m_request;
+        End(kStateCreateStreamError, reason);
+        m_stopped(m_index, 0, "", false);
+        NotifyPublishState(kStateCreateStreamError, request.streamID, request.seq);
+        return false;
+    }
+    m_statisticsID = MakeStatisticsID(m_request.streamID);
+    m_info.SetPublishUrls(publish);
+    SetPublishState(PublishChannelState::WaitingDnsQuery);
+    m_addresses.Find({.eventSeq = m_info.eventSeq,
+                      .isPull = false,
+                      .prefersDispatch = GetSetting().publishDispatchMode.Get() == 1,
+                      .known = GetKnownServers(),
+                      .customPushUrl = m_customTarget,
+                      .mayUseCache = m_customTarget.empty()},
+                     [this] { DoPublish(); });
+    return true;
+}
+
+void PublishChannel::DoPublish() {
+    for (UrlInfo& url : m_info.lstUrlInfo) {
+        if (url.resolveType != kResolveLocalDns) continue;
+        const std::vector<IPInfo> lines = GetKnownLines(url.url);
+        if (lines.empty()) continue;
+        url.AddLines(lines);
+        break;  // the others are for when this one fails
+    }
+    const std::string url = m_info.GetFirstUrl(), ultraUrl = m_info.GetFirstUltraUrl();
+    TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::DoPublish] enter publishUrl: %s, ultraPublishUrl: %s",
+           LogUrl(url).c_str(), LogUrl(ultraUrl).c_str());
+    const uint32_t ultraServers = m_info.GetLineCountOfUrl(ultraUrl);
+    DataCollector& collector = GetDataCollector();
+    collector.AddTaskMsg(m_info.eventSeq, "StreamStatID", m_statisticsID);
+    collector.SetTaskEvent(m_info.eventSeq, "GotPublishInfo",
+                           {{"publishUrl", url},
+                            {"LocalDNSIPCount", m_info.GetLineCountOfUrl(url)},
+                            {"UltraPublishUrl", ultraUrl},
+                            {"UltraSrcIPCount", ultraServers},
+                            {"UltraSrcPortCount", ultraServers}});
+    collector.SetTaskEvent(m_info.eventSeq, "StartingEngine");
+    SetPublishState(PublishChannelState::StartingEngine);
+
+    const uint32_t seq = NextGlobalSeq();
+    collector.SetTaskStarted(seq, "PublishConfig", {{"StreamStatID", m_statisticsID}});
+    collector.AddTaskMsgs(seq, PublishSettings());
+    collector.AddTaskMsgs(seq, {{"cap_width", int(GetSetting().GetVideoWidth())},
+                                {"cap_height", int(GetSetting().GetVideoHeight())}});
+    collector.SetTaskFinished(seq, 0, "");
+}
+
+void PublishChannel::SetPublishState(PublishChannelState state) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_PUBLISH [PublishChannel::SetPublishState], chnIdx: %d, state: %s, old state: %s",
+           m_index, Name(state), Name(m_state));
+    m_state = state;
+}
+
+void PublishChannel::SetCustomPublishTarget(const std::string& url) {
+    TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::SetCustomPublishTarget], chnIdx: %d, url: %s", m_index,
+           LogUrl(url).c_str());
+    m_customTarget = url;
+}
+
+// --- The network ---
+
+bool PublishChannel::IsSending() const {
+    return m_state == PublishChannelState::StartingEngine ||
+           m_state == PublishChannelState::WaitingNetworkRecover;
+}
+
+void PublishChannel::HandleNetworkLost() {
+    AddPublishTaskEvent("WaitingNetworkRecover");
+    ++m_info.veSeq;
+    SetPublishState(PublishChannelState::WaitingNetworkRecover);
+}
+
+void PublishChannel::Resend() {
+    AddPublishTaskEvent("NetworkRecovered");
+    SetPublishState(PublishChannelState::StartingEngine);
+}
+
+// --- End ---
+
+void PublishChannel::StopPublish(int flag, const std::string& message, VumoAVAPIState state) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "[PublishChannel::StopPublish], chnIdx: %d, flag: %d, msg: %s, publishState: %s, error: "
+           "%s",
+           m_index, flag, message.c_str(), Name(m_state), LiveStateName(state));
+    const Request request = m_request;
+    if (m_isOpen) {
+        GetDataCollector().SetTaskEvent(m_info.eventSeq, "StopPublish",
+                                        {{"state", Name(m_state)},
+                                         {"reason", flag},
+                                         {"error", unsigned(state)},
+                                         {"result", LiveStateName(state)}});
+        End(state == kStateEnd ? 0 : state, "");
+        m_stopped(m_index, flag, message, true);
+    }
+    // Last: the application may start another publish inside.
+    NotifyPublishState(state, request.streamID, request.seq);
+}
+
+void PublishChannel::Cancel(int error, const std::string& reason) {
+    if (!m_isOpen) return;
+    End(error, reason);
+    m_stopped(m_index, 0, "", true);
+}
+
+void PublishChannel::End(int error, const std::string& reason) {
+    GetDataCollector().SetTaskFinished(m_info.eventSeq, error, reason);
+    GetDataCollector().Upload(GetSetting().GetUserID(), m_channelID);
+    SetPublishState(PublishChannelState::Ended);
+    Reset();
+}
+
+void PublishChannel::Reset() {
+    m_isOpen = false;
+    m_addresses.Stop();
+    m_info.Reset();
+    m_request = {};
+    m_customTarget.clear();
+}
+
+void PublishChannel::NotifyPublishState(VumoAVAPIState state, const std::string& streamID,
+                                        int seq) const {
+    TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::NotifyPublishEvent] %s, %s", LogUrl(streamID).c_str(),
+           LiveStateName(state));
+    GetCallbackCenter().OnPublishStateUpdate(GetSetting().GetUserID().c_str(), m_channelID.c_str(),
+                                             state, streamID.c_str(), {}, seq,
+                                             PublishChannelIndex(m_index));
+}
+
+void PublishChannel::AddPublishTaskEvent(const char* name) const {
+    GetDataCollector().SetTaskEvent(m_info.eventSeq, name);
+}
+
+}  // namespace VUMO::AV

@@ -1,0 +1,182 @@
+#include "av/live/publish_flow.h"
+
+#include <algorithm>
+
+#include "av/dispatch/vumo_dns.h"
+#include "av/live/live_log.h"
+#include "av/settings/av_signals.h"
+#include "av/settings/task_runner.h"
+#include "base/names.h"
+#include "base/queue_runner.h"
+#include "base/task_io.h"
+
+namespace VUMO::AV {
+namespace {
+
+constexpr char kTag[] = "LiveShow";
+constexpr int kChannelCount = 2;
+constexpr int kMainChannel = 0;  // the one whose login the service knows of
+constexpr uint32_t kSpeedTestMs = 800;
+constexpr int kDuplicated = 2;
+
+}  // namespace
+
+PublishFlow::PublishFlow(AnchorSession& anchor, Pinger& pinger)
+    : m_anchor(anchor), m_pinger(pinger) {}
+
+void PublishFlow::Init() {
+    if (!m_slots.empty()) return;
+    const auto stopped = [this](int index, int flag, const std::string& message, bool isLoggedIn) {
+        SetState(*m_slots[size_t(index)], PrePublishState::Ended);
+        m_anchor.ForgetLogin(index);
+        if (isLoggedIn && index == kMainChannel) m_anchor.AnchorLogout(flag, message);
+    };
+    for (int i = 0; i < kChannelCount; ++i) m_slots.push_back(std::make_unique<Slot>(i, stopped));
+    GetAVSignals().SpeedTestDidComplete.connect(this, &PublishFlow::HandleSpeedTestDidComplete);
+}
+
+void PublishFlow::Uninit() {
+    Logout();
+    GetAVSignals().SpeedTestDidComplete.disconnect(this);
+    m_slots.clear();
+}
+
+PublishFlow::Slot* PublishFlow::Find(int index) {
+    if (index >= 0 && size_t(index) < m_slots.size()) return m_slots[size_t(index)].get();
+    TV_LOG(ESYSLOG_ERROR,
+           "[CVumoLiveShow::GetPublishChannel] error, chnIdx overflow! chnIdx: %d, chnSize: %d",
+           index, int(m_slots.size()));
+    return nullptr;
+}
+
+void PublishFlow::SetState(Slot& slot, PrePublishState state) {
+    TV_LOG(ESYSLOG_NOTICE, "KEY_PUBLISH [CVumoLiveShow::SetPrePublishState], state: %s",
+           PrePublishStateName(int(state)));
+    m_startedCount +=
+        int(state == PrePublishState::Started) - int(slot.state == PrePublishState::Started);
+    slot.state = state;
+    if (state == PrePublishState::WaitingSpeedTest)
+        slot.channel.AddPublishTaskEvent("SpeedTestBegin");
+    if (state == PrePublishState::StartingConnection)
+        slot.channel.AddPublishTaskEvent("AnchorLoginBegin");
+}
+
+bool PublishFlow::IsPublishing() const {
+    return m_startedCount > 0;
+}
+
+StreamAddresses::Servers PublishFlow::GetKnownServers() const {
+    return m_slots.empty() ? StreamAddresses::Servers{} : m_slots.back()->channel.GetKnownServers();
+}
+
+// --- Begin ---
+
+bool PublishFlow::StartPublishing(const PublishChannel::Request& request, int index,
+                                  const std::string& channelID) {
+    Slot* const slot = Find(index);
+    if (!slot) return false;
+    if (slot->channel.IsOpen()) {
+        const std::string reason =
+            "duplicated publish request, current streamID: " + slot->channel.GetRequest().streamID +
+            ", new streamID: " + request.streamID;
+        TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::CheckIfNeedToPublish], %s", reason.c_str());
+        if (slot->channel.IsSameStream(request.streamID)) return true;
+        slot->channel.Cancel(kDuplicated, reason);
+    }
+    slot->channel.InitPublishInfo(request, channelID);
+    return StartLogin(*slot, index);
+}
+
+bool PublishFlow::StartLogin(Slot& slot, int index) {
+    if (index != kMainChannel)
+        return Continue(slot,
+                        m_anchor.PretendToAnchorLogin(slot.channel.GetRequest().streamID, index));
+    const bool isKnown =
+        m_pinger.HasReported() || GetSetting().GetEffectivePublishInfoStrategy() != kStrategyLogin;
+    if (!isKnown) return StartSpeedTest(slot) || LogInAsAnchor(slot, {});
+
+    // The next login learns of today's speed.
+    std::vector<PingServerResult> results;
+    m_pinger.GetPingedIps(results);
+    Pinger::Servers ips, domains;
+    const bool hasIps = GetVumoDNS().GetSpeedTestIps(ips);
+    if (GetVumoDNS().GetSpeedTestDomains(domains) || hasIps) m_pinger.PingServers(ips, domains);
+    return LogInAsAnchor(slot, results);
+}
+
+bool PublishFlow::StartSpeedTest(Slot& slot) {
+    Pinger::Servers ips;
+    if (!GetVumoDNS().GetSpeedTestIps(ips) || !m_pinger.PingServers(ips, {})) return false;
+    SetState(slot, PrePublishState::WaitingSpeedTest);
+    BASE::CVumoQueueRunner::PostDelayedTask(
+        GetAVScope(),
+        [this, alive = std::weak_ptr(m_alive), eventSeq = slot.channel.GetEventSeq()] {
+            if (alive.expired() || m_slots.empty() ||
+                m_slots[kMainChannel]->channel.GetEventSeq() != eventSeq)
+                return;
+            HandleSpeedTestDidComplete(false, {});  // nothing, if it was done in time
+        },
+        GetMainTask(), kSpeedTestMs);
+    return true;
+}
+
+void PublishFlow::HandleSpeedTestDidComplete(bool success,
+                                             const std::vector<PingServerResult>& results) {
+    if (m_slots.empty() || m_slots[kMainChannel]->state != PrePublishState::WaitingSpeedTest)
+        return;
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::HandleSpeedTestDidComplete] success: %s",
+           BoolToString(success));
+    Slot& slot = *m_slots[kMainChannel];
+    slot.channel.AddPublishTaskEvent(success ? "SpeetTestEnd" : "Timeout");
+    LogInAsAnchor(slot, results);
+}
+
+bool PublishFlow::LogInAsAnchor(Slot& slot, const std::vector<PingServerResult>& speedTest) {
+    const PublishChannel::Request& request = slot.channel.GetRequest();
+    return Continue(slot, m_anchor.AnchorLogin(request.title, request.streamID,
+                                               uint32_t(request.flag), speedTest));
+}
+
+bool PublishFlow::Continue(Slot& slot, bool isSent) {
+    if (isSent) {
+        SetState(slot, PrePublishState::StartingConnection);
+        return true;
+    }
+    TV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::StartPublishing], start AnchorLogin failed.");
+    const PublishChannel::Request request = slot.channel.GetRequest();
+    slot.channel.Cancel(kStateCreateStreamError, "anchor login failed");
+    slot.channel.NotifyPublishState(kStateCreateStreamError, request.streamID, request.seq);
+    return false;
+}
+
+void PublishFlow::HandleLogin(uint32_t error, const AnchorPublishInfo& publish, int index) {
+    Slot* const slot = Find(index);
+    if (!slot || slot->state != PrePublishState::StartingConnection) return;
+    SetState(*slot, PrePublishState::Started);
+    slot->channel.PublishStream(publish, error);
+}
+
+void PublishFlow::SetCustomPublishTarget(int index, const std::string& url) {
+    if (Slot* const slot = Find(index)) slot->channel.SetCustomPublishTarget(url);
+}
+
+// --- End ---
+
+bool PublishFlow::StopPublishing(int flag, const std::string& message, int index) {
+    Slot* const slot = Find(index);
+    if (slot) slot->channel.StopPublish(flag, message, kStateEnd);
+    return slot != nullptr;
+}
+
+void PublishFlow::Logout() {
+    for (const auto& slot : m_slots) slot->channel.Cancel(0, "LogoutChannel");
+}
+
+// The application may end everything when it hears of the first.
+void PublishFlow::HandleDisconnected() {
+    for (size_t i = 0; i < m_slots.size(); ++i)
+        if (m_slots[i]->channel.IsOpen())
+            m_slots[i]->channel.StopPublish(0, "", kStateLogicServerNetworkError);
+}
+
+}  // namespace VUMO::AV
