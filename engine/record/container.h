@@ -10,6 +10,7 @@
 #include "engine/record/head_patch.h"
 #include "engine/record/record_file.h"
 #include "engine/record/record_types.h"
+#include "engine/record/ts_continuity.h"
 
 struct AVFormatContext;
 struct AVPacket;
@@ -41,6 +42,9 @@ class CContainer {
 public:
     CContainer(int instance, MuxType type, int64_t origin, CRecordFile& file);
     ~CContainer();
+
+    // For MPEG-TS that goes on after another container. The counter outlives this. Before Open.
+    void CountPacketsWith(CTsContinuity* counter) { m_continuity = counter; }
 
     // Null members leave that track out. Reports why it failed.
     enum class OpenResult { Ok, ContainerFailed, HeaderFailed };
@@ -103,6 +107,7 @@ private:
     const MuxType m_type;
     const int64_t m_origin;
     CRecordFile& m_file;
+    CTsContinuity* m_continuity = nullptr;
     AVFormatContext* m_context = nullptr;
     AVPacket* m_packet = nullptr;
     Track m_video;

@@ -35,6 +35,11 @@ bool CHlsPlaylist::Open(const std::string& path, int targetSeconds) {
 bool CHlsPlaylist::AddSegment(const std::string& segmentPath, double seconds) {
     if (!m_file) return true;
     m_longest = std::max(m_longest, seconds);
+    // Players may read the list while it grows.
+    const int rounded = int(m_longest + 0.5);
+    if (rounded > m_targetSeconds &&
+        (!RewriteTarget(rounded) || fseek(m_file.get(), 0, SEEK_END) != 0))
+        return false;
     const std::string name = segmentPath.substr(segmentPath.find_last_of("/\\") + 1);
     return Write("#EXTINF:" + SixDecimals(seconds) + ",\r\n" + name + "\r\n");
 }
@@ -62,6 +67,7 @@ bool CHlsPlaylist::RewriteTarget(int seconds) {
 
     // In place: an emptied file might not get its space back on a full disk.
     std::unique_ptr<FILE, Closer> out(fopen(m_path.c_str(), "r+e"));
+    m_targetSeconds = seconds;
     return out && fwrite(text.data(), 1, text.size(), out.get()) == text.size() &&
            fflush(out.get()) == 0 && ftruncate(fileno(out.get()), off_t(text.size())) == 0;
 }

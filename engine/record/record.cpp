@@ -25,6 +25,7 @@ constexpr size_t kMaxHeldAudio = 150;
 // Segments may end this much early.
 constexpr float kVideoSlack = 0.5f;
 constexpr float kAudioSlack = 0.1f;
+constexpr float kLongestKeyFrameWait = 60;  // beyond a segment's length, in seconds
 
 bool IsMpegTs(MuxType type) {
     return type == MuxType::MpegTs || type == MuxType::Hls;
@@ -189,10 +190,17 @@ void CRecord::FillSilence(int64_t gapMs) {
     Log("[INFO] Muxer -- %d audio fill silence %d ms\n", m_settings.instance, int(gapMs));
 }
 
+// Players can only begin at a key frame, so that segments end there while pictures come.
+bool CRecord::SoundEndsSegment(int64_t ts) {
+    const bool picturesCome = !HasSeparateAudio() && m_lastVideoTs >= 0 &&
+                              ts - m_lastVideoTs <= 2 * m_settings.seconds * 1000 * kMs;
+    return AudioOutput().IsSegmentFull(ts, picturesCome ? -kLongestKeyFrameWait : kAudioSlack);
+}
+
 // `raw` has room for an ADTS header in front.
 bool CRecord::WriteAudioPacket(std::span<uint8_t> raw, int64_t ts) {
     CRecordOutput& output = AudioOutput();
-    if (output.IsSegmentFull(ts, kAudioSlack) ||
+    if (SoundEndsSegment(ts) ||
         ((HasSeparateAudio() || !m_gate.IsOpen()) && output.IsTimeSpent(ts)))
         output.Rotate(ts);
     if (output.Container() && !output.Container()->UpdateAudio(m_audio)) {

@@ -61,6 +61,7 @@ private:
     bool HoldsAudio() const;
     void WriteHeldAudio();
     bool KeepsTime(int64_t ts);
+    bool SoundEndsSegment(int64_t ts);
     bool WriteAudioPacket(std::span<uint8_t> raw, int64_t ts);
     bool OpenMain(int64_t ts);
     bool OpenSeparateAudio(int64_t ts);

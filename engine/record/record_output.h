@@ -68,6 +68,7 @@ private:
     std::unique_ptr<CContainer> m_container;  // writes into m_file
     CHlsPlaylist m_playlist;
     std::string m_playlistPath;
+    CTsContinuity m_continuity;
     std::string m_playlistTime;
     std::string m_lastPath;
     int m_segments = 0;
