@@ -27,6 +27,10 @@ constexpr float kVideoSlack = 0.5f;
 constexpr float kAudioSlack = 0.1f;
 constexpr float kLongestKeyFrameWait = 60;  // beyond a segment's length, in seconds
 
+// Pictures are shown this long after they are decoded, at most. A later display time is damage,
+// and would make the file hours long.
+constexpr int64_t kMaxReordering = 10000 * kMs;
+
 bool IsMpegTs(MuxType type) {
     return type == MuxType::MpegTs || type == MuxType::Hls;
 }
@@ -103,7 +107,8 @@ void CRecord::WriteVideo(Ref<CRefDataBuffer> frame) {
     if (m_firstVideoTs < 0) m_firstVideoTs = ts;
     m_lastVideoTs = std::max(m_lastVideoTs, ts);
     const int64_t begin = m_shared.clock.firstTs;
-    const int64_t pts = frame->pts != 0 ? frame->pts : ts;
+    const bool showsLater = frame->pts > ts && frame->pts - ts <= kMaxReordering;
+    const int64_t pts = showsLater ? frame->pts : ts;
     m_shared.counters.timeMs =
         std::max(m_shared.counters.timeMs.load(), uint32_t(std::max<int64_t>(ts - begin, 0) / kMs));
     m_videoFrames += m_main.Container()->WriteVideo(std::move(frame), ts, pts);

@@ -77,6 +77,19 @@ INSTANTIATE_TEST_SUITE_P(All, MuxerTimeJump,
                          testing::Combine(testing::ValuesIn(kJumps), testing::Values(1, 2, 3)),
                          [](const auto& info) { return NameOf(info.param); });
 
+TEST(MuxerFault, OneDisplayTimeHoursAwayLeavesTheRightLength) {
+    Clip clip = EncodeClip();
+    clip.frames[clip.frames.size() / 2].pts += 7200 * kSecond;
+    clip.frames[clip.frames.size() / 2 + 1].pts += 7200 * kSecond;  // one of the two is a picture
+    for (const MuxType type : {MuxType::Flv, MuxType::Mp4, MuxType::Matroska}) {
+        const TempDir dir;
+        TestRecord record;
+        record.Record(clip, type, dir.File("a"));
+        record.muxer.Stop();
+        EXPECT_NEAR(test::DurationSeconds(dir.File("a")), 4, 0.2) << int(type);
+    }
+}
+
 TEST(MuxerFault, JoinedInTheMiddleOfAPictureGroup) {
     const Clip clip = EncodeClip().From(kSecond + kSecond / 2);
     const TempDir dir;
