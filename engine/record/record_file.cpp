@@ -36,8 +36,11 @@ bool CRecordFile::Open(const std::string& path) {
     return true;
 }
 
-void CRecordFile::OpenSink(const RecordSinks& sinks) {
+bool CRecordFile::OpenSink(const RecordSinks& sinks, int64_t begin) {
     m_sinks = &sinks;
+    m_begin = begin;
+    // A container without an index at its end never moves the sink, which may not be able to.
+    return begin == 0 || !sinks.seek || Seek(0, SEEK_SET) == 0;
 }
 
 bool CRecordFile::Write(const uint8_t* data, size_t size) {
@@ -58,7 +61,7 @@ int64_t CRecordFile::Seek(int64_t offset, int whence) {
             Fail(RecordEvent::WriteFailed, -1);
             return -1;
         }
-        const int result = m_sinks->seek(offset, whence);
+        const int result = m_sinks->seek(m_begin + target, SEEK_SET);
         if (result != 0) {
             Log("[WARNING] Muxer -- %d seek failed: %lld, whence %d\n", m_instance,
                 static_cast<long long>(offset), whence);

@@ -28,8 +28,9 @@ public:
 
     // Creates or empties the file. False, with errno set, when that fails.
     bool Open(const std::string& path);
-    // The sinks must outlive the file.
-    void OpenSink(const RecordSinks& sinks);
+    // Writes behind the `begin` bytes that the sink holds already. The sinks must outlive the file.
+    // False: the sink can't be moved there.
+    bool OpenSink(const RecordSinks& sinks, int64_t begin);
 
     bool Write(const uint8_t* data, size_t size);
     // The new position, or -1.
@@ -59,6 +60,7 @@ private:
     std::string m_path;
     int m_fd = -1;
     const RecordSinks* m_sinks = nullptr;
+    int64_t m_begin = 0;  // of this file within the sink
     std::vector<uint8_t> m_cache;
     int64_t m_position = 0;  // where the next byte given to Write belongs
     int64_t m_size = 0;

@@ -32,7 +32,10 @@ bool CRecordOutput::OpenFile(const std::string& path) {
     const int cache = m_part == Part::Audio ? kSeparateAudioCache : m_settings.cacheLimit;
     auto file = std::make_unique<CRecordFile>(m_settings.instance, cache, m_bytes);
     if (m_settings.toSink) {
-        file->OpenSink(m_sinks);
+        if (!file->OpenSink(m_sinks, m_sinkEnd)) {
+            Fail(RecordEvent::WriteFailed);
+            return false;
+        }
     } else if (!file->Open(path)) {
         LogError("[ERROR] Muxer -- %d open file failed:%s, reason:%d\n", m_settings.instance,
                  path.c_str(), errno);
@@ -140,6 +143,7 @@ void CRecordOutput::CloseFile(int64_t ts, bool announce) {
     const bool hasContent = m_container != nullptr;
     m_container.reset();  // writes its end
     if (m_file) {
+        m_sinkEnd += m_file->Size();
         m_file->Close();
         if (const auto failure = m_file->Failure()) Fail(*failure);
         m_file.reset();

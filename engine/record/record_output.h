@@ -69,6 +69,7 @@ private:
     CHlsPlaylist m_playlist;
     std::string m_playlistPath;
     CTsContinuity m_continuity;
+    int64_t m_sinkEnd = 0;  // behind the containers that the application holds already
     std::string m_playlistTime;
     std::string m_lastPath;
     int m_segments = 0;

@@ -120,8 +120,9 @@ Clip Clip::MovedBy(int64_t offset) const {
 }
 
 const Clip& EncodeClip(const StreamOptions& o) {
-    static std::map<std::tuple<std::string, std::string, int, int, int>, Clip> clips;
-    const auto key = std::tuple(o.video, o.audio, o.seconds, o.audioRate, o.audioChannels);
+    static std::map<std::tuple<std::string, std::string, int, int, int, int>, Clip> clips;
+    const auto key =
+        std::tuple(o.video, o.audio, o.seconds, o.audioRate, o.audioChannels, o.keyFrameEvery);
     if (const auto found = clips.find(key); found != clips.end()) return found->second;
 
     const TempDir dir;
@@ -133,7 +134,8 @@ const Clip& EncodeClip(const StreamOptions& o) {
     if (!o.audio.empty())
         command += " -f lavfi -i sine=frequency=440:duration=" + seconds +
                    ":sample_rate=" + std::to_string(o.audioRate);
-    if (!o.video.empty()) command += " -pix_fmt yuv420p -g 25 -c:v " + o.video;
+    if (!o.video.empty())
+        command += " -pix_fmt yuv420p -g " + std::to_string(o.keyFrameEvery) + " -c:v " + o.video;
     if (o.video == "libx264") command += " -preset veryfast -bf 2 -sc_threshold 0";
     if (o.video == "libx265")
         command += " -preset ultrafast -x265-params log-level=error:bframes=2:scenecut=0";

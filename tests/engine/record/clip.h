@@ -37,9 +37,10 @@ struct StreamOptions {
     int seconds = 4;
     int audioRate = 44100;
     int audioChannels = 2;
+    int keyFrameEvery = 25;
 };
-// Encoded by ffmpeg: 320x180, 25 frames a second, a key frame each second, B-frames where the
-// codec has them. The same clip is made once a process.
+// Encoded by ffmpeg: 320x180, 25 frames a second, B-frames where the codec has them. The same clip
+// is made once a process.
 const Clip& EncodeClip(const StreamOptions& options = {});
 
 // Decoded frames of the first stream of a kind, "v" or "a".

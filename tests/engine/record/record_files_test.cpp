@@ -5,6 +5,8 @@
 
 #include <clocale>
 #include <filesystem>
+#include <fstream>
+#include <map>
 #include <regex>
 #include <set>
 
@@ -55,6 +57,15 @@ TEST(HlsPlaylist, GrowsAndCorrectsItsTarget) {
     const std::string head = "#EXTM3U\r\n#EXT-X-VERSION:3\r\n#EXT-X-TARGETDURATION:";
     const std::string rest = "\r\n#EXT-X-MEDIA-SEQUENCE:0\r\n#EXTINF:8.200000,\r\ns_0.ts\r\n";
     EXPECT_EQ(ReadFile(path), head + "10" + rest);
+    // Players may read it before its end.
+    CHlsPlaylist longer;
+    const std::string longerPath = dir.File("b.m3u8");
+    ASSERT_TRUE(longer.Open(longerPath, 9) && longer.AddSegment("/x/s_0.ts", 12.7) &&
+                longer.AddSegment("/x/s_1.ts", 9));
+    EXPECT_EQ(ReadFile(longerPath),
+              head +
+                  "13\r\n#EXT-X-MEDIA-SEQUENCE:0\r\n#EXTINF:12.700000,\r\ns_0.ts\r\n"
+                  "#EXTINF:9.000000,\r\ns_1.ts\r\n");
     ASSERT_TRUE(list.Close());
     EXPECT_EQ(ReadFile(path), head + "9" + rest + "#EXT-X-ENDLIST");
     setlocale(LC_ALL, old.c_str());
@@ -76,6 +87,58 @@ TEST(RecordFiles, HlsSegments) {
     EXPECT_EQ(files[1].kind, 2);
     EXPECT_EQ(files[1].endMs - files[1].beginMs, 3000u);
     EXPECT_EQ(test::DecodeErrors(files[1].path), "");
+}
+
+std::vector<test::Packet> Packets(const std::string& path, bool video) {
+    auto packets = test::ProbePackets(path);
+    std::erase_if(packets, [&](const test::Packet& p) { return p.video != video; });
+    return packets;
+}
+
+// Players begin at the begin of any segment: there has to be a key frame, however rare they are.
+TEST(RecordFiles, HlsSegmentsWithSoundBeginWithAKeyFrame) {
+    for (const int keySeconds : {1, 2, 5}) {
+        const Clip& clip = EncodeClip({.seconds = 16, .keyFrameEvery = keySeconds * 25});
+        const TempDir dir;
+        TestRecord record;
+        record.Record(clip, MuxType::Hls, dir.File("live.m3u8"), kStreamBoth, 2);
+        record.muxer.Stop();
+        const auto files = record.Files();
+        ASSERT_GE(files.size(), 3u);
+        std::map<int, int> counters;  // of the packets of each stream, across segments
+        for (const auto& file : files) {
+            const auto packets = Packets(file.path, true);
+            ASSERT_FALSE(packets.empty());
+            EXPECT_TRUE(packets[0].key) << keySeconds;
+            const std::string ts = ReadFile(file.path);
+            for (size_t at = 0; at + 188 <= ts.size(); at += 188) {
+                const int stream = (ts[at + 1] & 0x1F) << 8 | uint8_t(ts[at + 2]);
+                const bool hasPayload = ts[at + 3] & 0x10;
+                const auto last = counters.find(stream);
+                const int counter = ts[at + 3] & 0x0F;
+                if (last != counters.end()) {
+                    ASSERT_EQ(counter, (last->second + hasPayload) & 0x0F) << file.path << at;
+                }
+                counters[stream] = counter;
+            }
+        }
+        // Live players trust both from the begin on.
+        const std::string list = ReadFile(dir.File("live.m3u8"));
+        EXPECT_EQ(test::DecodeErrors(dir.File("live.m3u8")), "");
+        EXPECT_NEAR(test::DurationSeconds(dir.File("live.m3u8")), 16, 0.2) << list;
+    }
+}
+
+// Sound takes over when the pictures end.
+TEST(RecordFiles, HlsSegmentsGoOnWithoutPictures) {
+    Clip clip = EncodeClip({.seconds = 16});
+    std::erase_if(clip.frames,
+                  [](const Clip::Frame& f) { return f.isVideo && f.dts > 4 * kSecond; });
+    const TempDir dir;
+    TestRecord record;
+    record.Record(clip, MuxType::Hls, dir.File("live.m3u8"), kStreamBoth, 2);
+    record.muxer.Stop();
+    EXPECT_GE(record.Files().size(), 5u) << ReadFile(dir.File("live.m3u8"));
 }
 
 TEST(RecordFiles, SeparateAudio) {
@@ -327,25 +390,39 @@ TEST(RecordFiles, MetadataTellsWhatWasRecorded) {
                              "maxwidth=320\nmaxheight=180\n"));
 }
 
-// The application gets the same bytes that a file would hold.
+// The application gets the same bytes that a file would hold. What would be a second file, because
+// the codec changed, comes behind the first one.
 TEST(RecordFiles, SinkTakesTheBytes) {
-    const TempDir dir;
-    const std::string path = dir.File("a.mp4");
-    std::unique_ptr<FILE, int (*)(FILE*)> out(fopen(path.c_str(), "wb"), fclose);
-    TestRecord record;
-    record.settings.toSink = true;
-    record.muxer.Sinks().data = [&](const uint8_t* data, int size) {
-        return int(fwrite(data, 1, size_t(size), out.get()));
-    };
-    record.muxer.Sinks().seek = [&](int64_t offset, int whence) {
-        return fseek(out.get(), offset, whence);
-    };
-    record.Record(EncodeClip(), MuxType::Mp4, "of the application");
-    record.muxer.Stop();
-    out.reset();
-    EXPECT_EQ(record.Events().back(), RecordEvent::Ended);
-    EXPECT_EQ(test::DecodeErrors(path), "");
-    EXPECT_EQ(test::CountFrames(path, "v"), 100);
+    for (const MuxType type : {MuxType::Mp4, MuxType::Flv}) {
+        const TempDir dir;
+        const std::string path = dir.File("both");
+        std::unique_ptr<FILE, int (*)(FILE*)> out(fopen(path.c_str(), "wb"), fclose);
+        TestRecord record;
+        record.settings.toSink = true;
+        record.muxer.Sinks().data = [&](const uint8_t* data, int size) {
+            return int(fwrite(data, 1, size_t(size), out.get()));
+        };
+        record.muxer.Sinks().seek = [&](int64_t offset, int whence) {
+            return fseek(out.get(), offset, whence);
+        };
+        record.Record(EncodeClip(), type, "of the application");
+        const Clip h265 = EncodeClip({.video = "libx265"}).MovedBy(4 * kSecond);
+        record.muxer.OnVideoFormat(h265.video);
+        record.Push(h265);
+        record.muxer.Stop();
+        out.reset();
+        EXPECT_EQ(record.Events().back(), RecordEvent::Ended);
+
+        const std::string both = ReadFile(path);
+        const size_t second = both.rfind("ftyp") - 4;  // H.265 goes into MP4
+        ASSERT_GT(second, 10000u);
+        ASSERT_LT(second, both.size());
+        for (const std::string& part : {both.substr(0, second), both.substr(second)}) {
+            std::ofstream(dir.File("one"), std::ios::binary) << part;
+            EXPECT_EQ(test::DecodeErrors(dir.File("one")), "");
+            EXPECT_EQ(test::CountFrames(dir.File("one"), "v"), 100);
+        }
+    }
 }
 
 }  // namespace
