@@ -24,6 +24,9 @@ constexpr int kSinkBuffer = 524288;
 constexpr int kFlushMs = 1000;
 constexpr size_t kMaxHead = 16384;  // holds the list of tracks
 
+// A guessed video configuration is filled up with zeros, so that the right one fits in its place.
+constexpr size_t kRoomForConfig = 1024;
+
 // What MP4 needs at its end for each packet, at most.
 constexpr int64_t kIndexBytes = 40;
 constexpr int64_t kEndBytes = CRecordFile::kMaxCache + (256 << 10);
@@ -172,7 +175,12 @@ bool CContainer::AddVideo(const VideoTrack& video) {
     // MPEG-TS carries parameter sets only in the stream. MP4 takes what is announced here once
     // and for all, so without fragments, which need it early, it waits for the real ones.
     const bool announce = video.arrived || m_type != MuxType::Mp4 || m_fragmentSeconds > 0;
-    if (announce && !IsMpegTs(m_type)) SetExtradata(par, m_video.config = video.config);
+    if (!announce || IsMpegTs(m_type)) return true;
+    m_video.config = video.config;
+    std::vector<uint8_t> config = video.config;
+    m_guessedVideo = !video.arrived && m_type != MuxType::Flv;
+    if (m_guessedVideo && !config.empty()) config.resize(std::max(config.size(), kRoomForConfig));
+    SetExtradata(par, config);
     return true;
 }
 
@@ -201,6 +209,7 @@ void CContainer::UpdateVideo(const VideoTrack& video) {
     AVCodecParameters* par = m_video.stream->codecpar;
     par->width = video.width;
     par->height = video.height;
+    if (std::exchange(m_guessedVideo, false)) m_lateVideo = video;
     if (m_video.config == video.config) return;
     Log("[Info] Muxer -- %d video config update, W:%d  H:%d.\n", m_instance, video.width,
         video.height);
@@ -343,6 +352,15 @@ void CContainer::CorrectAudio() {
         m_wrongAudioConfig.clear();
 }
 
+// False: the head isn't written yet.
+bool CContainer::CorrectVideo() {
+    if (!m_lateVideo) return true;
+    const VideoTrack& v = *m_lateVideo;
+    return PatchHead(m_type == MuxType::Matroska
+                         ? DescribeMatroskaVideo(m_head, v.config, v.width, v.height)
+                         : DescribeMp4Video(m_head, v.config, v.width, v.height));
+}
+
 void CContainer::FlushSometimes() {
     const uint32_t now = GetTickMs();
     if (ElapsedMs(m_flushedAt, now) < kFlushMs) return;
@@ -352,6 +370,7 @@ void CContainer::FlushSometimes() {
     if (m_file.Path().empty()) return;  // the application's sink takes large blocks
     avio_flush(m_context->pb);
     CorrectAudio();
+    if (CorrectVideo()) m_lateVideo.reset();
     m_file.Flush();
 }
 
@@ -362,6 +381,7 @@ void CContainer::Close() {
     WritePendingAudio(m_audio.stream ? m_audio.stream->codecpar->frame_size : 0);
     av_write_trailer(m_context);
     CorrectAudio();
+    CorrectVideo();
     if (m_keepsHead && m_video.stream && m_video.packets == 0)
         PatchHead(m_type == MuxType::Matroska ? HideMatroskaVideo(m_head) : HideMp4Video(m_head));
 }

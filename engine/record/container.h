@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -99,6 +100,7 @@ private:
     void BeginFragments(int64_t time);
     void FlushSometimes();
     void CorrectAudio();
+    bool CorrectVideo();
     bool PatchHead(const std::vector<HeadPatch>& patches);
     static int WriteBytes(void* container, uint8_t* data, int size);
     static int64_t SeekBytes(void* container, int64_t offset, int whence);
@@ -125,6 +127,8 @@ private:
     bool m_keepsHead = false;
     bool m_guessedAudio = false;              // fragments announce audio that has not come yet
     std::vector<uint8_t> m_wrongAudioConfig;  // announced, and to be replaced
+    bool m_guessedVideo = false;              // the head describes a picture that was not seen yet
+    std::optional<VideoTrack> m_lateVideo;    // what it should have described
 };
 
 }  // namespace AVE

@@ -19,6 +19,14 @@ struct HeadPatch {
 std::vector<HeadPatch> HideMatroskaVideo(std::span<const uint8_t> head);
 std::vector<HeadPatch> HideMp4Video(std::span<const uint8_t> head);
 
+// Describes the first video track as it turned out to be. `config`, an avcC or hvcC, takes the
+// place of a longer one. Empty when there is no such track, or no room.
+std::vector<HeadPatch> DescribeMatroskaVideo(std::span<const uint8_t> head,
+                                             std::span<const uint8_t> config, int width,
+                                             int height);
+std::vector<HeadPatch> DescribeMp4Video(std::span<const uint8_t> head,
+                                        std::span<const uint8_t> config, int width, int height);
+
 // Replaces an AudioSpecificConfig by one of the same length. Empty when it isn't there.
 std::vector<HeadPatch> ReplaceMp4AacConfig(std::span<const uint8_t> head,
                                            std::span<const uint8_t> from,

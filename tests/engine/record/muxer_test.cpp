@@ -130,6 +130,52 @@ TEST_P(MuxerLateTrack, GoesIntoTheSameFile) {
     EXPECT_NEAR(test::DurationSeconds(path), 8.0, 0.2) << test::ReadFile(path).substr(0, 1500);
 }
 
+std::vector<uint8_t> VideoConfig(const Clip& clip) {
+    CAvcConfig avc;
+    CHevcConfig hevc;
+    for (const Clip::Frame& f : clip.Only(true).frames) {
+        if (!f.isKey) continue;
+        avc.Update(f.data);
+        hevc.Update(f.data);
+    }
+    return clip.video.codec == kCodecH265Length ? hevc.Record() : avc.Record();
+}
+
+// A picture that comes later than audio can wait for it meets a container that is open already.
+TEST(MuxerLateVideo, IsDescribedAsItIs) {
+    for (const char* codec : {"libx264", "libx265"}) {
+        for (const LateCase& c :
+             {LateCase{"f.mp4", MuxType::Mp4, 2}, LateCase{"a.mkv", MuxType::Matroska, 0}}) {
+            Clip clip = EncodeClip({.video = codec, .seconds = 16});
+            std::erase_if(clip.frames,
+                          [](const Clip::Frame& f) { return f.isVideo && f.dts < 129000000; });
+            const TempDir dir;
+            const std::string path = dir.File(c.file);
+            // H.265 goes into MP4, which without fragments has its description at the end.
+            if (codec == std::string("libx265") && c.type == MuxType::Matroska) continue;
+            TestRecord record;
+            MediaFormat unknownSize = clip.video;
+            unknownSize.width = unknownSize.height = 0;
+            record.Record({.video = unknownSize, .audio = clip.audio, .frames = {}}, c.type, path,
+                          kStreamBoth, c.seconds);
+            bool announced = false;
+            for (const Clip::Frame& f : clip.frames) {
+                if (f.isVideo && !announced) record.muxer.OnVideoFormat(clip.video);
+                announced |= f.isVideo;
+                record.Push(f);
+            }
+            record.muxer.Stop();
+            EXPECT_EQ(DecodeErrors(path), "");
+            EXPECT_EQ(CountFrames(path, "v"), clip.Count(true));
+            const std::string head = test::ReadFile(path).substr(0, 4096);
+            const auto config = VideoConfig(clip);
+            EXPECT_NE(head.find(std::string(config.begin(), config.end())), head.npos) << path;
+            EXPECT_NE(head.find("\x01\x40"), head.npos) << "a width of 320";
+            EXPECT_EQ(head.find("\x02\x80"), head.npos) << "a width of 640";
+        }
+    }
+}
+
 // What was announced for audio that had not come yet is corrected when it comes.
 TEST(MuxerLateAudio, IsDescribedAsItIs) {
     const Clip& full = EncodeClip({.seconds = 8, .audioChannels = 1});
