@@ -86,7 +86,9 @@ struct vumofe_table {
 int vumofe_table::WaitMs(int maxWaitMs, int64_t now) const {
     int64_t wait = maxWaitMs;
     for (const Entry& entry : entries) {
-        if (entry.deadlineMs) wait = std::min(wait, std::max<int64_t>(entry.deadlineMs - now, 0));
+        if (!entry.deadlineMs) continue;
+        const int64_t left = std::max<int64_t>(entry.deadlineMs - now, 0);
+        wait = wait < 0 ? left : std::min(wait, left);
     }
     return static_cast<int>(wait);
 }
@@ -162,7 +164,7 @@ bool vumofe_exists(vumofe_table* table, int fd) {
     return table && table->Find(fd);
 }
 
-int vumofe_dispatch(vumofe_table* table, int maxWaitMs) {
+int vumofe_dispatch(vumofe_table* table, int maxWaitMs, int wakeFd) {
     if (table->entries.empty() && maxWaitMs == 0) return 0;
     auto& polled = table->polled;
     polled.clear();
@@ -172,6 +174,7 @@ int vumofe_dispatch(vumofe_table* table, int maxWaitMs) {
         if (entry.mask & VUMOFE_WRITE) wanted |= POLLOUT;
         polled.push_back({.fd = wanted ? entry.fd : -1, .events = wanted});  // -1: passed over
     }
+    polled.push_back({.fd = wakeFd, .events = POLLIN});
     const int wait = table->WaitMs(maxWaitMs, vumo_steady_ms());
     if (poll(polled.data(), polled.size(), wait) < 0) {
         if (errno != EINTR) vumo_sleep_ms(10);
@@ -183,7 +186,7 @@ int vumofe_dispatch(vumofe_table* table, int maxWaitMs) {
     const int64_t now = vumo_steady_ms();
     std::vector<Fired> fired = std::move(table->fired);
     fired.clear();
-    for (size_t i = 0; i < polled.size(); ++i) {
+    for (size_t i = 0; i < table->entries.size(); ++i) {
         const Entry& entry = table->entries[i];
         if (const int events = EventsOf(entry, polled[i].revents, now)) {
             fired.push_back({entry, events});

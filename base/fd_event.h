@@ -37,6 +37,6 @@ int vumofe_set(vumofe_table* table, int fd, int events);
 int vumofe_unset(vumofe_table* table, int fd, int events);
 bool vumofe_exists(vumofe_table* table, int fd);
 
-// Waits up to maxWaitMs for events or the next deadline, calls the callbacks and returns how many
-// descriptors had something.
-int vumofe_dispatch(vumofe_table* table, int maxWaitMs = 1);
+// Waits up to maxWaitMs (negative: no limit) for events or the next deadline, calls the callbacks
+// and returns how many descriptors had something. wakeFd ends the wait when it gets readable.
+int vumofe_dispatch(vumofe_table* table, int maxWaitMs = 1, int wakeFd = -1);

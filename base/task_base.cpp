@@ -1,5 +1,7 @@
 #include "base/task_base.h"
 
+#include <poll.h>
+
 #include <utility>
 
 #include "base/log.h"
@@ -65,6 +67,7 @@ bool CVUMOTaskBase::Stop() {
         }
         m_stop = true;
         if (IsCurrent()) return true;
+        m_queue.Wake();
         thread = std::exchange(m_thread, nullptr);
     }
     vumothread_terminate(thread, -1);
@@ -116,7 +119,11 @@ void CVUMOTaskBase::Runloop() {
     OnThreadStart();
 
     while (!m_stop || !m_queue.CloseIfDrained()) {
-        if (!RunOnce()) vumo_sleep_ms(m_idleSleepMs);
+        const bool ran = RunOnce();
+        int waitMs = ran ? 0 : m_queue.SleepMs(vumo_steady_ms());
+        if (m_queue.WakeFd() < 0 && waitMs != 0) waitMs = static_cast<int>(m_idleSleepMs);
+        Sleep(m_queue.WakeFd(), waitMs);
+        m_queue.Awake();
     }
 
     vumolog_print_inner(ESYSLOG_NOTICE, "task", __LINE__, "thread %s will stop", m_name.c_str());
@@ -149,6 +156,12 @@ bool CVUMOTaskBase::RunOnce() {
         m_queue.Repeat(std::move(*job), vumo_steady_ms());
     }
     return true;
+}
+
+void CVUMOTaskBase::Sleep(int wakeFd, int waitMs) {
+    if (waitMs == 0) return;
+    pollfd wake{.fd = wakeFd, .events = POLLIN};
+    poll(&wake, 1, waitMs);
 }
 
 void CVUMOTaskBase::OnThreadStop() {

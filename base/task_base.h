@@ -13,14 +13,15 @@ struct vumofe_table;
 struct vumothread;
 
 // A named thread that runs posted jobs, one at a time and never on the poster's thread: immediate
-// ones in posting order, delayed ones when they are due. Posting does not wake a sleeping thread: a
-// job waits for the rest of the idle sleep. Every public operation may be called from any thread.
+// ones in posting order, delayed ones when they are due. In between the thread sleeps. Every public
+// operation may be called from any thread.
 //
 // Created on the heap, with one reference: MakeRef<CVUMOTaskBase>("log", 10, 1). Whoever releases
 // the last reference ends the thread, and waits for it unless he is on it.
 class CVUMOTaskBase : public CRefCountSafe {
 public:
-    // priority: 0 lowest, 1 middle, 2 highest.
+    // priority: 0 lowest, 1 middle, 2 highest. Without a descriptor to wake it, the thread looks
+    // for jobs each idleSleepMs.
     CVUMOTaskBase(const char* name, unsigned idleSleepMs, int priority);
 
     int Release() override;
@@ -53,13 +54,13 @@ public:
 protected:
     ~CVUMOTaskBase() override;
 
-    // One pass: at most one immediate and one delayed job. False when there was nothing to do: the
-    // loop then sleeps its idle time.
-    virtual bool RunOnce();
+    // One pass: at most one immediate and one delayed job. False when there was nothing to do.
+    bool RunOnce();
+    // Waits until there is something to do, with waitMs of 0 only has a look; negative: no limit.
+    // Must come back when wakeFd gets readable.
+    virtual void Sleep(int wakeFd, int waitMs);
     virtual void OnThreadStart() {}
     virtual void OnThreadStop();
-
-    unsigned IdleSleepMs() const { return m_idleSleepMs; }
 
 private:
     static int ThreadBody(void* self);

@@ -5,8 +5,6 @@ CVUMOTaskIO::CVUMOTaskIO(const char* name, unsigned idleSleepMs, int priority)
 
 CVUMOTaskIO::~CVUMOTaskIO() = default;
 
-bool CVUMOTaskIO::RunOnce() {
-    const bool ran = CVUMOTaskBase::RunOnce();
-    vumofe_dispatch(m_table.get(), ran ? 0 : static_cast<int>(IdleSleepMs()));
-    return true;
+void CVUMOTaskIO::Sleep(int wakeFd, int waitMs) {
+    vumofe_dispatch(m_table.get(), waitMs, wakeFd);
 }

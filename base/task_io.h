@@ -5,8 +5,8 @@
 #include "base/fd_event.h"
 #include "base/task_base.h"
 
-// A task thread that also watches descriptors (base/fd_event.h) and so carries sockets. It sleeps
-// in poll: a descriptor that becomes ready is served at once, a posted job after the idle sleep.
+// A task thread that also watches descriptors (base/fd_event.h) and so carries sockets. It serves
+// them between jobs.
 class CVUMOTaskIO : public CVUMOTaskBase {
 public:
     CVUMOTaskIO(const char* name, unsigned idleSleepMs, int priority);
@@ -15,8 +15,7 @@ public:
 
 protected:
     ~CVUMOTaskIO() override;
-    // Always true: an idle pass has slept in poll already, so that it costs one system call.
-    bool RunOnce() override;
+    void Sleep(int wakeFd, int waitMs) override;
 
 private:
     struct FreeTable {

@@ -1,6 +1,7 @@
 #include "base/task_queue.h"
 
 #include <algorithm>
+#include <climits>
 #include <utility>
 
 unsigned CTaskQueue::NewId() {
@@ -13,6 +14,7 @@ unsigned CTaskQueue::Push(tagCallTask task) {
     std::lock_guard lock(m_mutex);
     if (m_closed) return 0;
     m_immediate.push_back({.id = NewId(), .task = std::move(task)});
+    WakeSleeper();
     return m_immediate.back().id;
 }
 
@@ -20,13 +22,16 @@ unsigned CTaskQueue::PushDelayed(tagCallTask task, int64_t nowMs, int64_t delayM
     std::lock_guard lock(m_mutex);
     if (m_closed) return 0;
     const unsigned id = NewId();
-    m_delayed.emplace(nowMs + delayMs, Job{id, std::move(task), delayMs, repeat});
+    const auto job = m_delayed.emplace(nowMs + delayMs, Job{id, std::move(task), delayMs, repeat});
+    if (job == m_delayed.begin()) WakeSleeper();
     return id;
 }
 
 void CTaskQueue::Cancel(unsigned id) {
     std::lock_guard lock(m_mutex);
-    if (m_ids.contains(id)) m_cancelled.insert(id);
+    if (!m_ids.contains(id)) return;
+    m_cancelled.insert(id);
+    WakeSleeper();  // what the job holds shall not wait for its time
 }
 
 void CTaskQueue::ApplyCancels() {
@@ -75,6 +80,35 @@ void CTaskQueue::Repeat(Job job, int64_t nowMs) {
 void CTaskQueue::Forget(unsigned id) {
     std::lock_guard lock(m_mutex);
     m_ids.erase(id);
+}
+
+int CTaskQueue::SleepMs(int64_t nowMs) {
+    std::lock_guard lock(m_mutex);
+    int64_t wait = -1;
+    if (!m_delayed.empty())
+        wait = std::clamp<int64_t>(m_delayed.begin()->first - nowMs, 0, INT_MAX);
+    if (!m_immediate.empty() || !m_cancelled.empty()) wait = 0;
+    m_sleeps = wait != 0;
+    return static_cast<int>(wait);
+}
+
+void CTaskQueue::Awake() {
+    std::lock_guard lock(m_mutex);
+    m_sleeps = false;
+    if (std::exchange(m_woken, false)) m_wake.Drain();
+}
+
+void CTaskQueue::Wake() {
+    std::lock_guard lock(m_mutex);
+    m_woken = true;
+    m_wake.Signal();
+}
+
+// With the lock held.
+void CTaskQueue::WakeSleeper() {
+    if (!std::exchange(m_sleeps, false)) return;
+    m_woken = true;
+    m_wake.Signal();
 }
 
 bool CTaskQueue::CloseIfDrained() {

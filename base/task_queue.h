@@ -9,10 +9,14 @@
 #include <unordered_set>
 
 #include "base/call_task.h"
+#include "base/wake_event.h"
 
 // The jobs of one task thread. Times are milliseconds of the steady clock, passed in.
 // Any thread adds and cancels; the task thread takes. No job is run or destroyed under the lock,
 // because destroying one may post or cancel others.
+//
+// The task thread sleeps while there is nothing to do: SleepMs() says how long, WakeFd() becomes
+// readable when that changes, and Awake() has to follow.
 class CTaskQueue {
 public:
     struct Job {
@@ -35,6 +39,13 @@ public:
     void Repeat(Job job, int64_t nowMs);
     void Forget(unsigned id);
 
+    // 0: there is work. -1: none until somebody posts.
+    int SleepMs(int64_t nowMs);
+    int WakeFd() const { return m_wake.GetReadFd(); }
+    void Awake();
+    // Whether the thread sleeps or not, its next sleep ends at once.
+    void Wake();
+
     // Closes the queue unless an immediate job waits, and drops the delayed ones.
     bool CloseIfDrained();
     // Closes the queue and drops every job.
@@ -42,6 +53,7 @@ public:
 
 private:
     unsigned NewId();
+    void WakeSleeper();
 
     std::mutex m_mutex;
     bool m_closed = false;
@@ -50,4 +62,7 @@ private:
     std::multimap<int64_t, Job> m_delayed;  // by due time; equal ones in order of insertion
     std::unordered_set<unsigned> m_ids{0};  // in use; 0 never is an identifier
     std::set<unsigned> m_cancelled;
+    CWakeEvent m_wake;
+    bool m_sleeps = false;
+    bool m_woken = false;  // m_wake is signalled
 };

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "engine/net/wake_event.h"
+#include "base/wake_event.h"
 
 namespace AVE {
 

@@ -7,10 +7,10 @@
 #include <string>
 #include <vector>
 
+#include "base/wake_event.h"
 #include "engine/framework/member_delegate.h"
 #include "engine/framework/queue_thread.h"
 #include "engine/net/tcp_bandwidth_est.h"
-#include "engine/net/wake_event.h"
 
 namespace AVE {
 

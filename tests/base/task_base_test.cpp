@@ -1,6 +1,7 @@
 #include "base/task_base.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <atomic>
@@ -59,24 +60,37 @@ TEST(TaskThread, JobsSeeTheirTask) {
     EXPECT_FALSE(thread.Get()->IsRunning());
 }
 
-TEST(TaskThread, PostingDoesNotWakeASleeper) {
+TEST(TaskThread, SleepsUntilAJobIsPostedOrDue) {
     for (const bool io : {false, true}) {
-        const auto task = io ? CRefPtr<CVUMOTaskBase>(MakeRef<CVUMOTaskIO>("sleeper", 100, 1))
-                             : MakeRef<CVUMOTaskBase>("sleeper", 100, 1);
+        const auto task = io ? CRefPtr<CVUMOTaskBase>(MakeRef<CVUMOTaskIO>("sleeper", 60000, 1))
+                             : MakeRef<CVUMOTaskBase>("sleeper", 60000, 1);
         task->Start();
         CVumoQueueRunner runner;
-        // On a busy machine a job may come only when the sleep is over.
-        int64_t longestMs = 0;
-        for (int i = 0; i < 20 && longestMs < 40; ++i) {
-            vumo_sleep_ms(20);  // it found nothing to do and sleeps
-            const int64_t start = vumo_steady_ms();
+        const auto run = [&](int delayMs, std::function<void()> job) {
             auto done = std::make_shared<CVUMOEvent>();
-            CVumoQueueRunner::PostDelayedTask(
-                &runner, [] {}, task.get(), 0, done);
-            done->Wait();
-            longestMs = std::max(longestMs, vumo_steady_ms() - start);
-        }
-        EXPECT_GE(longestMs, 40);
+            CVumoQueueRunner::PostDelayedTask(&runner, std::move(job), task.get(), delayMs, done);
+            return done->Wait(20000) == 0;
+        };
+        long before = 0, after = 0;  // times that the thread went to sleep
+        const auto count = [](long* sleeps) {
+            rusage usage{};
+            getrusage(RUSAGE_THREAD, &usage);
+            *sleeps = usage.ru_nvcsw;
+        };
+        EXPECT_TRUE(run(0, [&] { count(&before); }));
+        const int64_t start = vumo_steady_ms();
+        EXPECT_TRUE(run(300, [] {}));
+        EXPECT_GE(vumo_steady_ms() - start, 300);
+        EXPECT_TRUE(run(0, [&] { count(&after); }));
+        EXPECT_LT(after - before, 20) << "a look each 10 ms would be 30";
+
+        // What a cancelled job holds goes at once, not at the job's time.
+        auto gone = std::make_shared<CVUMOEvent>();
+        std::shared_ptr<void> held(nullptr, [gone](void*) { gone->Set(); });
+        const unsigned id =
+            task->PushDelayTask({nullptr, [held = std::move(held)] { return 0u; }}, 600000, false);
+        EXPECT_TRUE(task->CancelTask(id));
+        EXPECT_EQ(gone->Wait(20000), 0);
         task->Stop();
     }
 }

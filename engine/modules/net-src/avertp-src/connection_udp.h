@@ -7,9 +7,9 @@
 #include <string>
 #include <vector>
 
+#include "base/wake_event.h"
 #include "engine/framework/queue_thread.h"
 #include "engine/modules/net-src/avertp-src/connection.h"
-#include "engine/net/wake_event.h"
 
 namespace AVE {
 

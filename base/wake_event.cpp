@@ -1,11 +1,9 @@
-#include "engine/net/wake_event.h"
+#include "base/wake_event.h"
 
 #include <sys/eventfd.h>
 #include <unistd.h>
 
 #include <cstdint>
-
-namespace AVE {
 
 CWakeEvent::CWakeEvent() : m_fd(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {}
 
@@ -22,5 +20,3 @@ void CWakeEvent::Drain() {
     uint64_t count;
     [[maybe_unused]] const auto got = read(m_fd, &count, sizeof count);  // nothing: not signalled
 }
-
-}  // namespace AVE

@@ -1,7 +1,5 @@
 #pragma once
 
-namespace AVE {
-
 // Wakes a thread that polls sockets: poll GetReadFd for input. Signals given before the poll
 // count, several are one. Any thread.
 class CWakeEvent {
@@ -18,5 +16,3 @@ public:
 private:
     const int m_fd;
 };
-
-}  // namespace AVE
