@@ -11,6 +11,8 @@ constexpr int64_t kMs = 10000;
 constexpr int64_t kMaxStepBack = 1000 * kMs;
 constexpr int64_t kMaxStepAhead = 10000 * kMs;
 constexpr int64_t kMinStepMs = 20;
+constexpr int64_t kMaxLead = 60000 * kMs;
+constexpr int64_t kUsualStep = 100 * kMs;  // from one frame to the next
 
 // How far a time is from what the clock lets expect behind the medium's last one.
 int64_t Deviation(int64_t converted, int64_t wallMs, const CTsConvertor::Medium& medium) {
@@ -80,7 +82,8 @@ void CTsConvertor::FollowJump(int64_t timeStamp, int64_t wallMs, const Medium& m
     }
     Log("[Warning] CRtpParser::CTsConvertor -- stream time jumped to %lld ms\n",
         static_cast<long long>(timeStamp / kMs));
-    const int64_t stepMs = std::max(wallMs - last.lastWallMs, kMinStepMs);
+    const int64_t stepMs =
+        std::max(wallMs - last.lastWallMs, last.lead > kMaxLead ? 0 : kMinStepMs);
     m_offsetBeforeJump = m_offset;
     m_offset = last.last + stepMs * kMs - timeStamp;
 }
@@ -88,11 +91,17 @@ void CTsConvertor::FollowJump(int64_t timeStamp, int64_t wallMs, const Medium& m
 bool CTsConvertor::InLine(int64_t converted, int64_t wallMs, const Medium& last,
                           int64_t maxStepBack) {
     const int64_t step = converted - last.last;
-    return step >= -maxStepBack && step <= kMaxStepAhead + (wallMs - last.lastWallMs) * kMs;
+    const int64_t maxStepAhead = last.lead > kMaxLead ? kUsualStep : kMaxStepAhead;
+    return step >= -maxStepBack && step <= maxStepAhead + (wallMs - last.lastWallMs) * kMs;
 }
 
 void CTsConvertor::Passed(int64_t converted, int64_t wallMs, Medium& medium) {
     m_highest = std::max(m_highest, converted);
+    if (medium.started && medium.epoch == m_epoch) {
+        // A hundredth more has passed, for clocks that differ a little for months.
+        const int64_t passed = (wallMs - medium.lastWallMs) * (kMs + kMs / 100);
+        medium.lead = std::max<int64_t>(medium.lead + converted - medium.last - passed, 0);
+    }
     medium.started = true;
     medium.last = converted;
     medium.lastWallMs = wallMs;

@@ -16,6 +16,7 @@ public:
         int64_t lastWallMs = 0;
         uint32_t epoch = 0;
         int64_t offset = 0;  // that put its newest frame on the line
+        int64_t lead = 0;    // over the time that really passed
     };
 
     // The next time stamp begins the line at 0.
@@ -25,8 +26,10 @@ public:
     void Reset();
 
     // A time stamp that leaves the medium's line, by more than a second back or by more than ten
-    // ahead of the clock, is a jump of the stream: the line goes on without it. The other medium
-    // follows when its own time jumps: what it still sends from before stays where it belongs.
+    // ahead of the clock, is a jump of the stream: the line goes on without it. So is every gap
+    // once the medium leads the clock by a minute, or a few bytes could make hours of record. The
+    // other medium follows when its own time jumps: what it still sends from before stays where it
+    // belongs.
     int64_t Convert(int64_t timeStamp, int64_t wallMs, Medium& medium);
     // For every frame that is passed on, with its converted time stamp.
     void Passed(int64_t converted, int64_t wallMs, Medium& medium);

@@ -105,6 +105,23 @@ TEST(TsConvertor, RestartsWithinSecondsLeaveNoHole) {
     }
 }
 
+// Ten thousand small tags that come within two seconds, each with a gap that might be a pause.
+TEST(TsConvertor, GapsDontAddUpToHours) {
+    for (const int64_t gapMs : {9900, 990}) {
+        Line line;
+        int64_t last = 0;
+        for (int n = 0; n < 10000; ++n) last = line.Put(line.audio, n * gapMs, n / 5);
+        EXPECT_LT(last, 75000) << gapMs;
+        // The stream then behaves, and so does its time.
+        for (int n = 1; n < 1000; ++n)
+            EXPECT_NEAR(double(line.Put(line.audio, 99000000 + n * 40, 2000 + n * 40)),
+                        double(last + n * 40), 100);
+    }
+    // A whole file that comes at once keeps its length.
+    Line line;
+    for (int n = 0; n < 10000; ++n) EXPECT_EQ(line.Put(line.audio, n * 40, n / 100), n * 40);
+}
+
 TEST(TsConvertor, APauseOfTheStreamStays) {
     Line line;
     line.Put(line.video, 0, 0);
