@@ -12,6 +12,9 @@ namespace AVE {
 namespace {
 
 constexpr int64_t kMaxQueuedBytes = 10485760;
+// What a waiting frame takes beside its payload: its description, its place in the queue and what
+// the allocator needs for each.
+constexpr int64_t kFrameOverhead = sizeof(CRefDataBuffer) + sizeof(CDataBlock) + 256;
 constexpr size_t kMaxPath = 1019;
 constexpr int kPacketPadding = 64;  // libavformat may read that far behind a packet
 
@@ -217,8 +220,7 @@ int CMuxer::PushVideoFrame(const MediaFrame& frame) {
             session->sideInfoMs = uint32_t(std::max<int64_t>(ts - begin, 0) / 10000);
     }
 
-    CDataBufferPool& pool = frame.flags & kFrameKey ? m_keyFrames : m_videoFrames;
-    const auto copy = Copy(pool, frame, m_videoFormat, m_newVideoFormat);
+    const auto copy = Copy(frame, m_videoFormat, m_newVideoFormat);
     if (!copy) return 0;
     m_newVideoFormat = false;
     copy->dts = ts;
@@ -233,7 +235,7 @@ int CMuxer::PushAudioFrame(const MediaFrame& frame) {
         !HasRoom(*session))
         return 0;
 
-    const auto copy = Copy(m_audioFrames, frame, m_audioFormat, m_newAudioFormat);
+    const auto copy = Copy(frame, m_audioFormat, m_newAudioFormat);
     if (!copy) return 0;
     m_newAudioFormat = false;
     const int64_t now = MonotonicMs();
@@ -245,15 +247,19 @@ int CMuxer::PushAudioFrame(const MediaFrame& frame) {
     return 0;
 }
 
-Ref<CRefDataBuffer> CMuxer::Copy(CDataBufferPool& pool, const MediaFrame& frame,
-                                 const MediaFormat& format, bool isNewFormat) const {
+// In memory of just its size: a pool would keep large blocks for small frames, and what waits for
+// the disk could not be counted.
+Ref<CRefDataBuffer> CMuxer::Copy(const MediaFrame& frame, const MediaFormat& format,
+                                 bool isNewFormat) const {
     const int size = frame.planes[0].length;
-    Ref<CRefDataBuffer> copy = pool.Alloc();
-    if (!copy || copy->AllocBuffer(kAdtsHeaderSize + size + kPacketPadding) != 0) return nullptr;
+    const auto block = MakeRef<CDataBlock>();
+    if (block->Reserve(kAdtsHeaderSize + size + kPacketPadding) != 0) return nullptr;
+    const auto copy = MakeRef<CRefDataBuffer>();
     static_cast<MediaFrameHeader&>(*copy) = frame;
+    copy->blocks[0] = block;
     MediaFrame::Plane& plane = copy->planes[0];
-    plane.data += kAdtsHeaderSize;  // room that MPEG-TS needs
-    plane.offset += kAdtsHeaderSize;
+    plane.data = block->Data() + kAdtsHeaderSize;  // room that MPEG-TS needs
+    plane.offset = kAdtsHeaderSize;
     plane.length = size;
     memcpy(plane.data, frame.planes[0].data, size_t(size));
     memset(plane.data + size, 0, kPacketPadding);
@@ -264,7 +270,7 @@ Ref<CRefDataBuffer> CMuxer::Copy(CDataBufferPool& pool, const MediaFrame& frame,
 
 void CMuxer::Post(const SessionPtr& session, const Ref<CRefDataBuffer>& frame,
                   void (CRecord::*write)(Ref<CRefDataBuffer>)) {
-    const int size = frame->planes[0].length;
+    const int64_t size = frame->planes[0].length + kFrameOverhead;
     m_queuedBytes += size;
     const bool posted = m_worker.Post([this, session, frame, write, size] {
         m_queuedBytes -= size;

@@ -91,8 +91,8 @@ private:
     SessionPtr Current() const;
     // The current session when it takes frames of the stream.
     SessionPtr Taking(uint8_t stream) const;
-    Ref<CRefDataBuffer> Copy(CDataBufferPool& pool, const MediaFrame& frame,
-                             const MediaFormat& format, bool isNewFormat) const;
+    Ref<CRefDataBuffer> Copy(const MediaFrame& frame, const MediaFormat& format,
+                             bool isNewFormat) const;
     bool HasRoom(Session& session);
     void Post(const SessionPtr& session, const Ref<CRefDataBuffer>& frame,
               void (CRecord::*write)(Ref<CRefDataBuffer>));
@@ -117,13 +117,10 @@ private:
     CStreamFormats m_formats;
 
     // The video producer's.
-    CDataBufferPool m_keyFrames;
-    CDataBufferPool m_videoFrames;
     MediaFormat m_videoFormat;
     bool m_newVideoFormat = false;
 
     // The audio producer's.
-    CDataBufferPool m_audioFrames;
     MediaFormat m_audioFormat;
     bool m_newAudioFormat = false;
     std::atomic<double> m_audioFrameMs{0};

@@ -1,6 +1,7 @@
 // Records on bad streams, bad disks and in processes that die.
 
 #include <gmock/gmock.h>
+#include <malloc.h>
 #include <signal.h>
 #include <sys/mount.h>
 #include <sys/resource.h>
@@ -235,6 +236,32 @@ TEST(MuxerFault, SlowDiskEndsTheRecordInsteadOfFillingMemory) {
     EXPECT_TRUE(record.WaitFor(RecordEvent::WriteFailed));
     record.muxer.Stop();
     EXPECT_EQ(record.Events().size(), 3u);
+}
+
+// Whoever publishes may send frames of one byte, and a million of them are no 10 MB.
+TEST(MuxerFault, TinyFramesDontFillMemoryEither) {
+    TestRecord record;
+    std::mutex disk;
+    record.muxer.Sinks().data = [&](const uint8_t*, int size) {
+        std::lock_guard lock(disk);
+        return size;
+    };
+    record.settings.toSink = true;
+    const Clip& clip = EncodeClip();
+    record.Record(clip, MuxType::MpegTs, "sink", kStreamAudio);
+    disk.lock();
+    const size_t before = mallinfo2().uordblks;
+    Clip::Frame tiny = clip.frames.back();
+    tiny.isVideo = false;
+    tiny.data = {1};
+    for (int i = 0; i < 1000000; ++i) {
+        tiny.dts += 230000;
+        record.Push(tiny);
+    }
+    EXPECT_LT(mallinfo2().uordblks, before + (20 << 20));
+    disk.unlock();
+    EXPECT_TRUE(record.WaitFor(RecordEvent::WriteFailed));
+    record.muxer.Stop();
 }
 
 // Frames damaged on their way: cut short, or with wrong bytes where lengths and headers stand.
