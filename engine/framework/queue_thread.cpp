@@ -37,14 +37,27 @@ int CQueueThread::Stop() {
 }
 
 bool CQueueThread::Post(Task task) {
+    return Add(std::move(task), true);
+}
+
+bool CQueueThread::PostLater(Task task) {
+    return Add(std::move(task), false);
+}
+
+bool CQueueThread::Add(Task task, bool isUrgent) {
     std::unique_lock lock(m_mutex);
     const bool ownThread = m_thread.get_id() == std::this_thread::get_id();
+    if (m_tasks.size() >= m_capacity && !m_urgent) {
+        m_urgent = true;
+        m_work.notify_one();
+    }
     m_room.wait(lock, [&] {
         return m_state != State::kRunning || m_tasks.size() < m_capacity || ownThread;
     });
     if (m_state != State::kRunning) return false;
     m_tasks.push_back(std::move(task));
-    m_work.notify_one();
+    m_urgent |= isUrgent;
+    if (m_urgent || !m_batching) m_work.notify_one();
     return true;
 }
 
@@ -75,13 +88,21 @@ void CQueueThread::Run() {
     for (;;) {
         m_work.wait(lock, [&] { return !m_tasks.empty() || m_state == State::kStopping; });
         if (m_tasks.empty()) return;
-        Task task = std::move(m_tasks.front());
-        m_tasks.pop_front();
-        m_room.notify_one();
-        lock.unlock();
-        if (task) task();
-        task = nullptr;  // what it holds goes outside the lock too
-        lock.lock();
+        m_batching = !m_urgent;
+        while (!m_tasks.empty()) {
+            Task task = std::move(m_tasks.front());
+            m_tasks.pop_front();
+            m_room.notify_one();
+            lock.unlock();
+            if (task) task();
+            task = nullptr;  // what it holds goes outside the lock too
+            lock.lock();
+        }
+        m_urgent = false;
+        if (m_batching)
+            m_work.wait_for(lock, kBatchTime,
+                            [&] { return m_urgent || m_state == State::kStopping; });
+        m_batching = false;
     }
 }
 

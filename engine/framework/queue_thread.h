@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <condition_variable>
 #include <cstddef>
 #include <deque>
@@ -34,6 +35,10 @@ public:
     // False: the thread is not running, or is being stopped, and the task will not run.
     // A task may post to its own thread; that never blocks.
     bool Post(Task task);
+    // The same for a task that may wait up to kBatchTime for others, so that the thread wakes less
+    // often. Any other task, and Stop, bring it forward.
+    bool PostLater(Task task);
+    static constexpr std::chrono::milliseconds kBatchTime{200};
     // The task's result; -1 at once when the thread is not running. Not from a task.
     int PostAndWait(Task task);
 
@@ -42,6 +47,7 @@ public:
 private:
     enum class State { kStopped, kRunning, kStopping };
 
+    bool Add(Task task, bool isUrgent);
     void Run();
 
     const size_t m_capacity;
@@ -49,6 +55,8 @@ private:
     std::condition_variable m_work;  // a task was queued, or the thread shall end
     std::condition_variable m_room;  // a task was taken, or the thread shall end
     std::deque<Task> m_tasks;
+    bool m_urgent = false;    // a task waits that must not wait for the batch
+    bool m_batching = false;  // the thread lets tasks gather before it takes them
     State m_state = State::kStopped;
     std::thread m_thread;
 };

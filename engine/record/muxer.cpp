@@ -272,11 +272,15 @@ void CMuxer::Post(const SessionPtr& session, const Ref<CRefDataBuffer>& frame,
                   void (CRecord::*write)(Ref<CRefDataBuffer>)) {
     const int64_t size = frame->planes[0].length + kFrameOverhead;
     m_queuedBytes += size;
-    const bool posted = m_worker.Post([this, session, frame, write, size] {
+    auto task = [this, session, frame, write, size] {
         m_queuedBytes -= size;
         Run(session, [&](CRecord& record) { (record.*write)(frame); });
         return 0;
-    });
+    };
+    // Somebody waits for a record to begin. After that the thread needn't wake for each frame.
+    const bool begun = session->clock.firstTs != RecordClock::kUnset;
+    const bool mayWait = begun && m_queuedBytes < kMaxQueuedBytes / 4;
+    const bool posted = mayWait ? m_worker.PostLater(task) : m_worker.Post(task);
     if (!posted) m_queuedBytes -= size;
 }
 

@@ -1,8 +1,11 @@
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
+#include <algorithm>
 #include <atomic>
 #include <future>
 #include <latch>
+#include <thread>
 #include <vector>
 
 #include "engine/framework/queue_thread.h"
@@ -55,6 +58,45 @@ TEST(QueueThread, FullQueueBlocksThePosterButNotItsOwnTasks) {
     EXPECT_TRUE(blocked.get());
     thread.Stop();
     EXPECT_EQ(ran, 4);
+}
+
+TEST(QueueThread, TasksThatMayWaitGatherAndKeepTheirOrder) {
+    CQueueThread thread(CQueueThread::kUnbounded);
+    thread.Start("batches");
+    std::vector<int> order;
+    const auto add = [&order](int i) {
+        return [&order, i] {
+            order.push_back(i);
+            return 0;
+        };
+    };
+    const auto count = [](long* sleeps) {
+        rusage usage{};
+        getrusage(RUSAGE_THREAD, &usage);
+        *sleeps = usage.ru_nvcsw;
+        return 0;
+    };
+    long before = 0, after = 0;
+    thread.PostAndWait([&] { return count(&before); });
+    for (int i = 0; i < 100; ++i) {
+        thread.PostLater(add(i));
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    // The last of them have waited for less than their time.
+    thread.PostAndWait([&] { return count(&after); });
+    ASSERT_EQ(order.size(), 100u);
+    EXPECT_TRUE(std::ranges::is_sorted(order));
+    EXPECT_LT(after - before, 20);
+
+    std::promise<void> ran;
+    thread.PostLater([&] {
+        ran.set_value();
+        return 0;
+    });
+    EXPECT_EQ(ran.get_future().wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    thread.PostLater(add(100));
+    thread.Stop();
+    EXPECT_EQ(order.size(), 101u);
 }
 
 TEST(QueueThread, StopReleasesABlockedPoster) {
