@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "engine/framework/log.h"
 #include "engine/framework/tick_ms.h"
@@ -15,11 +16,10 @@ using R = NetSourceReport;
 constexpr int kLayered = 1;  // codec number
 constexpr int kReportIntervalMs = 500;
 
-bool IsEnciphered(std::span<const uint8_t> packet) {
-    if (!ReadPacketHeader(packet).enciphered) return false;
-    LogError("[WARNING] ave_rtp_src: not support decrypt\n");
-    return true;
-}
+// Why packets were dropped, beside the numbers of foreign sessions, which have 24 bits.
+constexpr uint32_t kEncipheredRefused = 1 << 24;
+constexpr uint32_t kLayersRefused = 2 << 24;
+constexpr uint32_t kCodecRefused = 3 << 24;
 
 // The shortest packets of layered video take no part in error correction.
 bool IsProtected(int codec, std::span<const uint8_t> packet) {
@@ -40,6 +40,7 @@ void CMediaReceiver::Reset(uint32_t now) {
     m_delay.Clear();
     m_videoCodec = -1;
     m_session = 0;
+    m_lastRefusal = 0;
     m_requestLimit = 1;
     m_lastReport = now;
 }
@@ -84,7 +85,8 @@ void CMediaReceiver::OnPacket(std::span<uint8_t> packet, uint32_t now) {
     m_now = now;
     const PacketHeader header = ReadPacketHeader(packet);
     if (m_session != 0 && header.session != m_session) {
-        Log("[WARNING] packet check -- session id(%u, %u) error\n", m_session, header.session);
+        if (IsNews(header.session))
+            Log("[WARNING] packet check -- session id(%u, %u) error\n", m_session, header.session);
         return;
     }
     switch (header.cls) {
@@ -105,6 +107,17 @@ void CMediaReceiver::OnPacket(std::span<uint8_t> packet, uint32_t now) {
             MeasureRate(packet, kPacketHeaderSize);
             break;
     }
+}
+
+// A server that sends what can't be used does so hundreds of times a second.
+bool CMediaReceiver::IsNews(uint32_t refusal) {
+    return std::exchange(m_lastRefusal, refusal) != refusal;
+}
+
+bool CMediaReceiver::RefuseEnciphered(std::span<const uint8_t> packet) {
+    if (!ReadPacketHeader(packet).enciphered) return false;
+    if (IsNews(kEncipheredRefused)) LogError("[WARNING] ave_rtp_src: not support decrypt\n");
+    return true;
 }
 
 void CMediaReceiver::OnFec(Medium& medium, std::span<uint8_t> packet) {
@@ -133,7 +146,7 @@ void CMediaReceiver::OnAudio(std::span<uint8_t> packet, bool rebuilt) {
     if (type == PayloadType::kFec) return OnFec(m_audio, packet);
     if (type == PayloadType::kReserved) return;
     if (HasFec() && !rebuilt) TakeRebuilt(m_audio, m_audio.fec.AddMediaPacket(packet));
-    if (IsEnciphered(packet) || packet.size() < kMediaHeaderSize) return;
+    if (RefuseEnciphered(packet) || packet.size() < kMediaHeaderSize) return;
 
     const PacketHeader header = ReadPacketHeader(packet);
     const AudioHeader audio = ReadAudioHeader(packet);
@@ -166,9 +179,10 @@ void CMediaReceiver::OnVideo(std::span<uint8_t> packet, bool rebuilt) {
     const bool plain = type == PayloadType::kMedia;
     if (plain && HasFec() && !rebuilt && IsProtected(video.codec, packet))
         TakeRebuilt(m_video, m_video.fec.AddMediaPacket(packet));
-    if (IsEnciphered(packet)) return;
+    if (RefuseEnciphered(packet)) return;
     if (IsOld() && video.codec == kLayered) {
-        Log("[Warning] ave_rtp_src: base protocal version unsupport multilater payload.\n");
+        if (IsNews(kLayersRefused))
+            Log("[Warning] ave_rtp_src: base protocal version unsupport multilater payload.\n");
         return;
     }
     if (video.codec != m_videoCodec && !SendVideoFormat(video.codec)) return;
@@ -200,7 +214,8 @@ int CMediaReceiver::EngineCodec(int videoCodec) {
 
 bool CMediaReceiver::SendVideoFormat(int codec) {
     if (EngineCodec(codec) < 0) {
-        LogError("[ERROR] ave_rtp_src: unknown video codec: %d.\n", codec);
+        if (IsNews(kCodecRefused | codec))
+            LogError("[ERROR] ave_rtp_src: unknown video codec: %d.\n", codec);
         return false;
     }
     m_videoCodec = codec;

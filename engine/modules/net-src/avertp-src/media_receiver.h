@@ -76,6 +76,8 @@ private:
     void OnFec(Medium& medium, std::span<uint8_t> packet);
     void TakeRebuilt(const Medium& medium, FECDecoder::Packets packets);
     bool SendVideoFormat(int codec);
+    bool IsNews(uint32_t refusal);
+    bool RefuseEnciphered(std::span<const uint8_t> packet);
     void MeasureArrival(std::span<const uint8_t> packet, size_t header);
     void MeasureRate(std::span<const uint8_t> packet, size_t header);
     void Follow(Medium& medium, CRetransmitObserver::Arrival arrival, bool rebuilt,
@@ -101,6 +103,7 @@ private:
     std::atomic<int> m_videoCodec{-1};
     size_t m_requestLimit = 1;
     uint32_t m_lastReport = 0;
+    uint32_t m_lastRefusal = 0;  // the reason for the packets dropped last, logged once
 };
 
 }  // namespace AVE
