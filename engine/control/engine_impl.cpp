@@ -141,7 +141,7 @@ int CEngineImpl::Stop() {
     for (auto& channel : m_channels) channel->Record().Finish();
     m_graph.Stop();
     m_receivers.ForgetPlayingChannels();
-    m_cloudRecorder = false;
+    m_context.SetCloudRecorder(false);
     Log("[INFO] engine -- stopped\n");
     Log("[INFO] engine -- destroy\n");
     m_channels.clear();
@@ -241,7 +241,7 @@ int CEngineImpl::StartRecord(int channel, const RecordSettings& wanted) {
     }
     RecordSettings settings = wanted;
     settings.type = *container;
-    settings.writeMetadata = m_cloudRecorder;
+    settings.writeMetadata = m_context.IsCloudRecorder();
     return target->Start(settings);
 }
 

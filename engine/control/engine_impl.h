@@ -23,7 +23,7 @@ public:
     int SetRecordDataCallback(CRecordDataCallback* callback) override;
     int SetRecordPathCallback(CRecordPathCallback* callback) override;
     int SetMediaSideCallback(MediaSideFunction function, void* user) override;
-    void SetCloudRecorderMode(int mode) override { m_cloudRecorder = mode == 1; }
+    void SetCloudRecorderMode(int mode) override { m_context.SetCloudRecorder(mode == 1); }
     int Start(EngineMode mode) override;
     int Stop() override;
     int StartPlay(const char* url, int channel, const char* address, uint64_t userValue,
@@ -47,7 +47,6 @@ private:
 
     bool m_initialised = false;
     bool m_started = false;
-    bool m_cloudRecorder = false;
     CEngineReceivers m_receivers;
     CEngineContext m_context;
     CModuleGraph m_graph{m_context};

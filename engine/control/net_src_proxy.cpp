@@ -1,15 +1,19 @@
 #include "engine/control/net_src_proxy.h"
 
 #include "engine/framework/log.h"
+#include "engine/modules/net-src/avertp-src/avertp_src.h"
 #include "engine/modules/net-src/rtmp-src/rtmp_src.h"
 
 namespace AVE {
 namespace {
 
-bool ContainsAny(std::string_view url, std::initializer_list<std::string_view> schemes) {
-    for (const auto scheme : schemes)
-        if (url.find(scheme) != url.npos) return true;
-    return false;
+// Only the beginning counts: a query may hold another address.
+SourceType TypeForUrl(std::string_view url) {
+    for (const auto scheme : {"rtmp://", "RTMP://", "http://", "HTTP://"})
+        if (url.starts_with(scheme)) return SourceType::kRtmp;
+    for (const auto scheme : {"avertp://", "AVERTP://"})
+        if (url.starts_with(scheme)) return SourceType::kTransport;
+    return SourceType::kNone;
 }
 
 }  // namespace
@@ -40,11 +44,18 @@ int CNetSrcProxy::CloseSource() {
 }
 
 bool CNetSrcProxy::CanOpen(std::string_view url) {
-    return ContainsAny(url, {"rtmp://", "RTMP://", "http://", "HTTP://"});
+    return TypeForUrl(url) != SourceType::kNone;
 }
 
 std::unique_ptr<CNetSource> CNetSrcProxy::CreateSource(std::string_view url) {
-    return CanOpen(url) ? std::make_unique<CRtmpSrc>(m_status, m_context) : nullptr;
+    switch (TypeForUrl(url)) {
+        case SourceType::kRtmp:
+            return std::make_unique<CRtmpSrc>(m_status, m_context);
+        case SourceType::kTransport:
+            return std::make_unique<CAveRtpSrc>(m_status, m_context);
+        default:
+            return nullptr;
+    }
 }
 
 int CNetSrcProxy::Open(const char* url, const char* address, uint64_t userValue,

@@ -178,9 +178,24 @@ TEST_F(AvObject, PlaysFromWhatTheEngineUnderstands) {
     app->service.live.SetStreams({{.alias = "c",
                                    .rtmpUrls = {"rtmps://127.0.0.1/l/no", "rtmp://127.0.0.1/l/c"},
                                    .flvUrls = {},
-                                   .ultraUrls = {"avertp://127.0.0.1/l/no"}}});
+                                   .ultraUrls = {"quic://127.0.0.1/l/no"}}});
     PlayStream("c", 0, nullptr);
     EXPECT_TRUE(WaitForPlay("rtmp://127.0.0.1/l/c"));
+}
+
+// Many networks let no UDP through.
+TEST_F(AvObject, FallsBackFromTheLowLatencyServers) {
+    StartApplication(
+        R"({"dispatch":{"rtc":{"udp":{"url":"http://HOST/dispatch/{STREAM_NAME}","reusable":0}}},)"
+        R"("media_play_svr":{"rtc":[{"protocol":"udp","resolve_type":"dispatch",)"
+        R"("url_tpl":"avertp://media.test/live/{STREAM_NAME}"}],)"
+        R"("cdn":[{"protocol":"rtmp","resolve_type":"local_dns",)"
+        R"("url_tpl":"rtmp://127.0.0.1/live/{STREAM_NAME}"}]}})");
+    app->service.dispatch.SetServers("/dispatch/x", {"127.0.0.1"}, {1001});
+    PlayStream("x", 0, nullptr);
+    ASSERT_TRUE(WaitForPlay("avertp://media.test:1001/live/x"));
+    engine->End(101, "");
+    EXPECT_TRUE(WaitForPlay("rtmp://127.0.0.1/live/x"));
 }
 
 TEST_F(AvObject, AsksDispatchAgainWhenTheServerSaysSo) {

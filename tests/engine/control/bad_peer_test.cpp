@@ -363,7 +363,8 @@ TEST_F(BadPeer, AddressesThatNoSourceServesLeaveThePlayRunning) {
     test::ScriptedServer server([](test::Peer& tcp) { tcp.WaitForClose(); });
     test::Play play;
     ASSERT_EQ(play.Open("rtmp://127.0.0.1:" + std::to_string(server.Port()) + "/live/s"), 0);
-    for (const char* url : {"Rtmp://h/a/s", "VEXT://1", "file:///a/s", "avertp://h/a/s", ""})
+    for (const char* url :
+         {"Rtmp://h/a/s", "VEXT://1", "file:///a/s", "quic://h/a/s?u=rtmp://h/a/s", ""})
         EXPECT_EQ(play.Open(url), -1) << url;
     EXPECT_EQ(play.proxy.GetSourceType(), SourceType::kRtmp);
     EXPECT_TRUE(play.Ends().empty());

@@ -41,7 +41,7 @@ int CRtmpSrc::Start(const char* url, const char* address, uint64_t userValue) {
     m_userValue = userValue;
     m_demuxer.Reset();
     m_status.Reset(GetTickMs());
-    if (m_url.find("http://") != m_url.npos || m_url.find("HTTP://") != m_url.npos)
+    if (m_url.starts_with("http://") || m_url.starts_with("HTTP://"))
         return m_httpFlv.Start(url, address);
     return m_rtmp.Play(url, address);
 }
