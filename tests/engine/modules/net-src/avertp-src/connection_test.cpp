@@ -57,6 +57,7 @@ private:
 class TransportConnection : public testing::Test {
 protected:
     void Open(CClientConn& connection, uint16_t port) {
+        connection.Close();
         connection.SetDelegates({
             .received =
                 [this](std::span<uint8_t> packet, uint32_t, uint16_t) {
