@@ -25,7 +25,8 @@ public:
 
     virtual ~CClientConn() = default;
 
-    // While it is closed. "host" is a name or an IPv4 address. The channel is for log lines; -1 is none.
+    // While it is closed. "host" is a name or an IPv4 address. The channel is for log lines; -1 is
+    // none.
     void SetDelegates(Delegates delegates) { m_delegates = std::move(delegates); }
     void SetServer(std::string host, uint16_t port) {
         m_host = std::move(host);
