@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 
 #include "engine/modules/vmix/layout.h"
@@ -17,6 +18,11 @@ enum class EngineMode : int {
     MixAndSingle = 2,  // both
     MixAndRecordAttachMp3 = 3,
 };
+
+inline bool IsMixing(EngineMode mode) {
+    return mode != EngineMode::RecordOnly;
+}
+inline constexpr int kMixedChannel = -1;  // of the mixed record
 
 // Reasons of OnRecordEnd that the engine gives itself. The others come from the file writer:
 // 0 normal end, 2 path too long, 3 file or folder can't be opened, 4 disk full,
@@ -53,7 +59,7 @@ struct PlayOutStatus {
     int height = 0;
 };
 
-// The media engine: pulls streams on numbered channels and records them.
+// The media engine: pulls streams on numbered channels, mixes and records them.
 //
 // One thread at a time calls its operations. Notifications come on the engine's own threads; the
 // receiver copies what it needs and returns, and never waits there for the thread that calls the
@@ -134,7 +140,6 @@ public:
     // On: records started from now on write a metadata side file. Stop() turns it off.
     virtual void SetCloudRecorderMode(int mode) = 0;
 
-    // Only EngineMode::RecordOnly can be started; the others are refused.
     virtual int Start(EngineMode mode) = 0;
     virtual int Stop() = 0;
 
@@ -148,14 +153,18 @@ public:
     virtual int ActivateVideoPlayStream(int channel, bool active, int layer) = 0;
     virtual int GetPlayOutStatus(int channel, PlayOutStatus* status) = 0;
 
+    // Decodes the pictures of a play channel for the function above in the mode that only records.
+    virtual int EnableVideoDecodeInFeatureRecord(int /*channel*/, bool /*enable*/) { return -1; }
+
     // The container follows the path's extension, the rest what the caller wants. A refusal is both
     // answered and notified.
     virtual int StartRecord(int channel, const RecordSettings& settings) = 0;
     // Ends a record in its own time. StopRecord() then waits for it; to end many, finish all first.
     virtual int FinishRecord(int channel) = 0;
     virtual int StopRecord(int channel) = 0;
-    // Decodes the pictures of a play channel for the function above in the mode that only records.
-    virtual int EnableVideoDecodeInFeatureRecord(int /*channel*/, bool /*enable*/) { return -1; }
+    // These two also on any other thread, as long as no Start() or Stop() runs.
+    virtual int GetMuxerStatus(MuxerStatus* status, int channel) = 0;
+    virtual uint32_t GetMuxerLastSideInfoTime(int channel) = 0;
 
     // Where the application pushes its media, between StartPlay() of a "vext://" URL on an external
     // channel and its StopPlay(). Pushes that come later are refused. Null when none is open.
@@ -164,23 +173,21 @@ public:
     }
     virtual int SetExternalVideoBitrate(int /*bitrate*/, int /*channel*/) { return -1; }
 
-    // The mixed record, channel -1. Pausing stops its clock: what comes meanwhile is left out.
+    // The mixed record, channel -1. Pausing stops its clock: what comes meanwhile is left out. -1
+    // while no mix runs.
     virtual int PauseRecord() { return -1; }
     virtual int ResumeRecord() { return -1; }
     // What its picture looks like. Kept over Stop(), as are the settings below.
     virtual CLayout& Layout() = 0;
     virtual int SetVideoBitrate(int /*bitrate*/) { return -1; }
-    virtual int SetVideoFps(int /*fps*/) { return -1; }  // while stopped
-    virtual int SetVideoKeyFrameInterval(int /*seconds*/) { return -1; }
-    // 1 AAC-LC, 2 MP3, any other HE-AAC. Sets a bitrate that goes with it.
+    virtual int SetVideoFps(int /*fps*/) { return -1; }                   // while stopped
+    virtual int SetVideoKeyFrameInterval(int /*seconds*/) { return -1; }  // 1 or 2; Stop() sets 2
+    // 1 AAC-LC, 2 MP3, any other HE-AAC. Sets a bitrate that goes with it. A record whose container
+    // can't hold the codec changes it.
     virtual int SetAudioEncoderID(int /*id*/, int /*channels*/) { return -1; }
-    virtual int SetAudioBitrate(int /*bitrate*/) { return -1; }
+    virtual int SetAudioBitrate(int /*bitrate*/) { return -1; }  // 0 changes nothing
     // Of an input in the mix, in percent up to 200; channel -1 sets all. Stop() sets 100.
     virtual int SetPlayVolume(int /*volume*/, int /*channel*/) { return -1; }
-
-    // These two also on any other thread, as long as no Start() or Stop() runs.
-    virtual int GetMuxerStatus(MuxerStatus* status, int channel) = 0;
-    virtual uint32_t GetMuxerLastSideInfoTime(int channel) = 0;
 
 protected:
     virtual ~CEngine() = default;

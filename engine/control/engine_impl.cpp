@@ -55,6 +55,7 @@ CEngineImpl::CEngineImpl() {
             receiver->AVE_OnPlayTraceEvent(notice->category, notice->event, channel);
     });
     m_context.AddService(tracer);
+    m_mixed.Audio().SetInputDelegate(Bind(&m_channelAudio, &CChannelAudio::OnSound));
 }
 
 CEngineImpl::~CEngineImpl() {
@@ -99,6 +100,17 @@ int CEngineImpl::SetMediaSideCallback(MediaSideFunction function, void* user) {
     return 0;
 }
 
+int CEngineImpl::SetVideoFrameCallback(VideoFrameFunction function, void* user) {
+    m_receivers.SetVideoFrame(function, user);
+    return 0;
+}
+
+int CEngineImpl::SetChannelAudioCallback(ChannelAudioFunction function, void* user, int sampleRate,
+                                         int channels) {
+    m_channelAudio.Set(function, user, sampleRate, channels);
+    return 0;
+}
+
 int CEngineImpl::Start(EngineMode mode) {
     Log("[INFO] engine -- starting engine\n");
     if (m_started) {
@@ -110,23 +122,19 @@ int CEngineImpl::Start(EngineMode mode) {
         return -1;
     }
     Log("[INFO] engine -- create[%s]\n", ModeName(mode));
-    if (mode != EngineMode::RecordOnly) {
-        LogError("[ERROR] engine -- mode %s needs the mixer, which this build doesn't have\n",
-                 ModeName(mode));
-        return -1;
-    }
-
+    m_mode = mode;
     GetEngineConfig().SetConfig("video_jitter_break_threshold_ms=1200");
     const int count = GetMaxChannels();
     // Modules that have a default of their own for this setting have to see the engine's.
     GetEngineConfig().SetConfig(("max_channels=" + std::to_string(count)).c_str());
     Log("[INFO] engine -- create max channels:%d\n", count);
     for (int i = 0; i < count; ++i) {
-        m_channels.push_back(std::make_unique<CPlayChannel>(i, m_receivers));
+        m_channels.push_back(std::make_unique<CPlayChannel>(i, mode, m_receivers, m_mixed));
         m_channels.back()->AddTo(m_graph);
     }
+    if (IsMixing(mode)) m_mixed.AddTo(m_graph, Bind(this, &CEngineImpl::OnTick));
     m_graph.Start();
-    for (auto& channel : m_channels) channel->PauseParser();
+    for (auto& channel : m_channels) channel->Prepare();
     Log("[INFO] engine -- started\n");
     m_started = true;
     return 0;
@@ -138,10 +146,15 @@ int CEngineImpl::Stop() {
         LogWithLevel(1, "[WARNING] engine -- not started\n");
         return -1;
     }
-    for (auto& channel : m_channels) channel->Record().Finish();
+    // All records close their files at the same time.
+    m_mixed.Target().Finish();
+    for (auto& channel : m_channels)
+        if (auto* record = channel->Record()) record->Target().Finish();
+    m_mixed.Target().Stop();
     m_graph.Stop();
+    m_mixed.OnStopped();
     m_receivers.ForgetPlayingChannels();
-    m_context.SetCloudRecorder(false);
+    SetCloudRecorderMode(0);
     Log("[INFO] engine -- stopped\n");
     Log("[INFO] engine -- destroy\n");
     m_channels.clear();
@@ -213,9 +226,34 @@ int CEngineImpl::GetPlayOutStatus(int channel, PlayOutStatus* status) {
     return 0;
 }
 
-CRecordTarget* CEngineImpl::RecordTarget(int channel) const {
+int CEngineImpl::EnableVideoDecodeInFeatureRecord(int channel, bool enable) {
+    if (m_mode != EngineMode::RecordOnly) {
+        LogError("[Error] engine -- EnableVideoDecodeInFeatureRecord not record feature\n");
+        return -1;
+    }
+    auto* target = Channel(channel);
+    if (!target) {
+        LogError("[Error] engine -- EnableVideoDecodeInFeatureRecord error channel [%d]\n",
+                 channel);
+        return -1;
+    }
+    Log("[Info] engine -- EnableVideoDecodeInFeatureRecord, channel[%d], enable:%d\n", channel,
+        enable);
+    if (enable && !m_receivers.TakesPictures()) {
+        LogError("[Error] engine -- EnableVideoDecodeInFeatureRecord no video data callback\n");
+        return -1;
+    }
+    target->Record()->EnableVideoDecode(enable);
+    return 0;
+}
+
+CRecordTarget* CEngineImpl::RecordTarget(int channel) {
+    if (channel == kMixedChannel) {
+        const bool mixes = m_mode == EngineMode::MixAndRecord || m_mode == EngineMode::MixAndSingle;
+        return m_started && mixes ? &m_mixed.Target() : nullptr;
+    }
     auto* play = Channel(channel);
-    return play ? &play->Record() : nullptr;
+    return play && play->Record() ? &play->Record()->Target() : nullptr;
 }
 
 int CEngineImpl::RefuseRecord(int channel, const std::string& path, int reason) {
@@ -234,9 +272,12 @@ int CEngineImpl::StartRecord(int channel, const RecordSettings& wanted) {
         LogError("[ERROR] engine -- start record failed: %d\n", channel);
         return RefuseRecord(channel, path, kRecordEndRefused);
     }
-    const auto container = ContainerOfPath(path);
+    const bool isMixed = channel == kMixedChannel;
+    const auto container = isMixed ? ContainerOfMixedPath(path) : ContainerOfPath(path);
     if (!container) {
-        LogError("[ERROR] engine -- single stream record only support mp4, flv, mp3, aac, mkv\n");
+        LogError(isMixed ? "[ERROR] engine -- mix record not support format.\n"
+                         : "[ERROR] engine -- single stream record only support mp4, flv, mp3, "
+                           "aac, mkv\n");
         return RefuseRecord(channel, path, kRecordEndBadContainer);
     }
     RecordSettings settings = wanted;
@@ -278,6 +319,65 @@ uint32_t CEngineImpl::GetMuxerLastSideInfoTime(int channel) {
         return 0;
     }
     return target->GetLastSideInfoTime();
+}
+
+int CEngineImpl::SetVideoFps(int fps) {
+    if (m_started) return -1;
+    m_mixed.SetVideoFps(fps);
+    return 0;
+}
+
+int CEngineImpl::SetVideoBitrate(int bitsPerSecond) {
+    m_mixed.SetVideoBitrate(bitsPerSecond);
+    return 0;
+}
+
+int CEngineImpl::SetVideoKeyFrameInterval(int seconds) {
+    return m_mixed.SetVideoKeyFrameInterval(seconds);
+}
+
+int CEngineImpl::SetAudioEncoderID(int id, int channels) {
+    m_mixed.SetAudioEncoderID(id, channels);
+    return 0;
+}
+
+int CEngineImpl::SetAudioBitrate(int bitsPerSecond) {
+    m_mixed.SetAudioBitrate(bitsPerSecond);
+    return 0;
+}
+
+int CEngineImpl::SetPlayVolume(int volume, int channel) {
+    Log("[Info] engine -- set play volume[%d]: %d\n", channel, volume);
+    return m_mixed.Audio().SetVolume(volume, channel);
+}
+
+int CEngineImpl::PauseRecord() {
+    Log("[Info] engine -- pause record\n");
+    return m_mixed.SetRecordRunning(false);
+}
+
+int CEngineImpl::ResumeRecord() {
+    Log("[Info] engine -- resume record\n");
+    return m_mixed.SetRecordRunning(true);
+}
+
+// On the clock's thread, when all channels have played their 20 ms.
+int CEngineImpl::OnTick() {
+    m_context.ClearSharedDelay();
+    for (const auto& channel : m_channels) channel->Mix()->Sound().CollectLevel();
+    if (m_mixed.SoundLevels().IsDue()) WriteSoundLevels();
+    return 0;
+}
+
+void CEngineImpl::WriteSoundLevels() {
+    std::vector<CSoundLevels::Level> levels;
+    for (const int index : m_receivers.PlayingChannels()) {
+        CPlayChannel* channel = Channel(index);
+        if (!channel) continue;
+        levels.push_back({.streamId = channel->Source().GetStreamId().value_or("null"),
+                          .peak = channel->Mix()->Sound().TakeSoundLevel()});
+    }
+    m_mixed.SoundLevels().Write(levels);
 }
 
 CEngine* CreateEngine() {

@@ -3,12 +3,13 @@
 #include <memory>
 #include <vector>
 
+#include "engine/control/channel_audio.h"
 #include "engine/control/engine.h"
 #include "engine/control/engine_receivers.h"
+#include "engine/control/mixed_record.h"
 #include "engine/control/module_graph.h"
 #include "engine/control/play_channel.h"
 #include "engine/framework/engine_context.h"
-#include "engine/modules/vmix/video_mixer.h"
 
 namespace AVE {
 
@@ -23,6 +24,9 @@ public:
     int SetRecordDataCallback(CRecordDataCallback* callback) override;
     int SetRecordPathCallback(CRecordPathCallback* callback) override;
     int SetMediaSideCallback(MediaSideFunction function, void* user) override;
+    int SetVideoFrameCallback(VideoFrameFunction function, void* user) override;
+    int SetChannelAudioCallback(ChannelAudioFunction function, void* user, int sampleRate,
+                                int channels) override;
     void SetCloudRecorderMode(int mode) override { m_context.SetCloudRecorder(mode == 1); }
     int Start(EngineMode mode) override;
     int Stop() override;
@@ -32,25 +36,39 @@ public:
     int ActivateAudioPlayStream(int channel, bool active) override;
     int ActivateVideoPlayStream(int channel, bool active, int layer) override;
     int GetPlayOutStatus(int channel, PlayOutStatus* status) override;
+    int EnableVideoDecodeInFeatureRecord(int channel, bool enable) override;
     int StartRecord(int channel, const RecordSettings& settings) override;
     int FinishRecord(int channel) override;
     int StopRecord(int channel) override;
-    CLayout& Layout() override { return m_videoMixer.Layout(); }
     int GetMuxerStatus(MuxerStatus* status, int channel) override;
     uint32_t GetMuxerLastSideInfoTime(int channel) override;
+    CLayout& Layout() override { return m_mixed.Video().Layout(); }
+    int SetVideoFps(int fps) override;
+    int SetVideoBitrate(int bitsPerSecond) override;
+    int SetVideoKeyFrameInterval(int seconds) override;
+    int SetAudioEncoderID(int id, int channels) override;
+    int SetAudioBitrate(int bitsPerSecond) override;
+    int SetPlayVolume(int volume, int channel) override;
+    int PauseRecord() override;
+    int ResumeRecord() override;
 
 private:
     CPlayChannel* Channel(int index) const;
     CPlayChannel* StartedChannel(int index) const;
-    CRecordTarget* RecordTarget(int channel) const;
+    // Null for a channel that can't be recorded in this mode.
+    CRecordTarget* RecordTarget(int channel);
+    int OnTick();
+    void WriteSoundLevels();
     int RefuseRecord(int channel, const std::string& path, int reason);
 
     bool m_initialised = false;
     bool m_started = false;
+    EngineMode m_mode = EngineMode::RecordOnly;
     CEngineReceivers m_receivers;
     CEngineContext m_context;
     CModuleGraph m_graph{m_context};
-    CVMix m_videoMixer;
+    CChannelAudio m_channelAudio;
+    CMixedRecord m_mixed{m_receivers};
     std::vector<std::unique_ptr<CPlayChannel>> m_channels;  // empty while stopped
 };
 

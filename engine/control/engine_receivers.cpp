@@ -7,12 +7,6 @@
 
 namespace AVE {
 
-void CEngineReceivers::SetMediaSide(CEngine::MediaSideFunction function, void* user) {
-    std::lock_guard lock(m_mediaSideMutex);
-    m_mediaSide = function;
-    m_mediaSideUser = user;
-}
-
 void CEngineReceivers::SetPlaying(int channel, bool playing) {
     std::lock_guard lock(m_playingMutex);
     const auto known = std::ranges::find(m_playing, channel);
@@ -75,12 +69,16 @@ void CEngineReceivers::OnRecordFile(int channel, const std::string& path, int ki
         receiver->OnRecordFilePath(channel, path.c_str(), kind, first, second);
 }
 
+void CEngineReceivers::OnVideoSize(int channel, int width, int height) {
+    if (auto* receiver = notify.load()) receiver->AVE_OnVideoSizeChanged(channel, width, height);
+}
+
 void CEngineReceivers::OnMediaSide(int channel, const uint8_t* data, int size) {
-    std::unique_lock lock(m_mediaSideMutex);
-    const auto function = m_mediaSide;
-    void* const user = m_mediaSideUser;
-    lock.unlock();
-    if (function) function(user, channel, data, size);
+    m_mediaSide.Call(channel, data, size);
+}
+
+void CEngineReceivers::OnPicture(int channel, const MediaFrame& picture) {
+    m_videoFrame.Call(channel, picture);
 }
 
 }  // namespace AVE

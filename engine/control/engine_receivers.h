@@ -8,6 +8,8 @@
 #include <vector>
 
 #include "engine/control/engine.h"
+#include "engine/control/function_slot.h"
+#include "engine/framework/media_frame.h"
 
 namespace AVE {
 
@@ -19,8 +21,14 @@ public:
     std::atomic<CEngine::CRecordDataCallback*> recordData{nullptr};
     std::atomic<CEngine::CRecordPathCallback*> recordPath{nullptr};
 
-    // Null switches it off.
-    void SetMediaSide(CEngine::MediaSideFunction function, void* user);
+    // Null switches these off.
+    void SetVideoFrame(CEngine::VideoFrameFunction function, void* user) {
+        m_videoFrame.Set(function, user);
+    }
+    bool TakesPictures() const { return m_videoFrame.IsSet(); }
+    void SetMediaSide(CEngine::MediaSideFunction function, void* user) {
+        m_mediaSide.Set(function, user);
+    }
 
     void OnPlayBegin(int channel, const char* url, uint64_t userValue);
     void OnPlayEnd(int channel, const char* url, int reason, uint64_t userValue,
@@ -33,7 +41,9 @@ public:
     int OnRecordSeek(int channel, int64_t offset, int whence);
     void OnRecordFile(int channel, const std::string& path, int kind, uint32_t first,
                       uint32_t second);
+    void OnVideoSize(int channel, int width, int height);
     void OnMediaSide(int channel, const uint8_t* data, int size);
+    void OnPicture(int channel, const MediaFrame& picture);
 
     // The channels that play, in the order in which they began.
     std::vector<int> PlayingChannels() const;
@@ -44,10 +54,9 @@ private:
     void SetPlaying(int channel, bool playing);
 
     mutable std::mutex m_playingMutex;
-    std::vector<int> m_playing;   // in the order in which they began
-    std::mutex m_mediaSideMutex;  // a function is only called with its own pointer
-    CEngine::MediaSideFunction m_mediaSide = nullptr;
-    void* m_mediaSideUser = nullptr;
+    std::vector<int> m_playing;  // in the order in which they began
+    CFunctionSlot<CEngine::MediaSideFunction> m_mediaSide;
+    CFunctionSlot<CEngine::VideoFrameFunction> m_videoFrame;
 };
 
 }  // namespace AVE

@@ -1,27 +1,19 @@
 #include "engine/control/play_channel.h"
 
-#include "engine/codec/audio/audio_encoder.h"
 #include "engine/framework/tick_ms.h"
 
 namespace AVE {
-namespace {
 
-// What the record's audio becomes when it can't be taken from the stream as it is.
-constexpr uint32_t kMp3Bitrate = 80000;
-constexpr uint32_t kStreamBitrate = 0;
-
-bool RecordsMp3(const RecordSettings& settings) {
-    if (settings.separateAudio == SeparateAudio::Mp3) return true;
-    return settings.type == MuxType::Mp3 && settings.separateAudio != SeparateAudio::Aac;
-}
-
-}  // namespace
-
-CPlayChannel::CPlayChannel(int index, CEngineReceivers& receivers)
-    : m_index(index), m_record(index, receivers, *this) {
-    m_lastQueryMs = GetTickMs();
+CPlayChannel::CPlayChannel(int index, EngineMode mode, CEngineReceivers& receivers,
+                           CMixedRecord& mixed)
+    : m_index(index), m_mixed(mixed), m_lastQueryMs(GetTickMs()) {
     ConnectSource(receivers);
-    ConnectParser(receivers);
+    using Notices = CPlayRecord::Notices;
+    if (mode != EngineMode::MixAndRecord)
+        m_record.emplace(index, receivers, IsMixing(mode) ? Notices::OfAnother : Notices::Mine);
+    if (IsMixing(mode))
+        m_mix.emplace(index, receivers,
+                      [&mixed](const MediaFrame& nalu) { mixed.PushSideInfo(nalu); });
 }
 
 void CPlayChannel::ConnectSource(CEngineReceivers& receivers) {
@@ -42,43 +34,38 @@ void CPlayChannel::ConnectSource(CEngineReceivers& receivers) {
     m_source.SetCallbacks(callbacks);
 }
 
-void CPlayChannel::ConnectParser(CEngineReceivers& receivers) {
-    // The parser transcodes audio that the running record can't take.
-    CMuxer& muxer = m_record.Recorder().Muxer();
-    m_parser.SetAudioFormatQuery([&muxer](int* kind, int* sampleRate, int* channels) {
-        return muxer.GetAacFormat(kind, sampleRate, channels);
-    });
-    m_parser.SetAudioConfigCheck([&muxer](const uint8_t* config, int length) {
-        return muxer.CheckAacConfig(config, length);
-    });
-    m_parser.SetMediaSideCallback(m_index,
-                                  [&receivers](int channel, const uint8_t* data, int length) {
-                                      receivers.OnMediaSide(channel, data, length);
-                                  });
-    m_parser.SetVideoSizeCallback([this, &receivers](int width, int height) {
-        if (auto* notify = receivers.notify.load())
-            notify->AVE_OnVideoSizeChanged(m_index, width, height);
-    });
-}
-
 void CPlayChannel::AddTo(CModuleGraph& graph) {
     graph.Add(m_source);
-    graph.Add(m_parser);
-    graph.Add(m_record.Recorder());
-    // Sources and the parser put out video first, the inputs take audio first.
-    graph.Join(m_source, 0, m_parser, 1);
-    graph.Join(m_source, 1, m_parser, 0);
-    graph.Join(m_parser, 0, m_record.Recorder(), 1);
-    graph.Join(m_parser, 1, m_record.Recorder(), 0);
+    if (m_mix) m_mix->AddTo(graph);
+    if (m_record) m_record->AddTo(graph);
+
+    // A source puts out video first.
+    constexpr int kVideo = 0, kAudio = 1;
+    if (m_mix) {
+        graph.Join(m_mix->Pictures(), 0, m_mixed.Video(), m_index);
+        graph.Join(m_mix->Sound(), 0, m_mixed.Audio(), m_index);
+    }
+    if (m_mix && m_record) {
+        graph.Add(m_videoFork);
+        graph.Add(m_audioFork);
+        graph.Join(m_source, kVideo, m_videoFork, 0);
+        graph.Join(m_source, kAudio, m_audioFork, 0);
+        graph.Join(m_videoFork, 0, m_mix->VideoInput(), 0);
+        graph.Join(m_audioFork, 0, m_mix->AudioInput(), 0);
+        graph.Join(m_videoFork, 1, m_record->Parser(), CPlayRecord::kVideoInput);
+        graph.Join(m_audioFork, 1, m_record->Parser(), CPlayRecord::kAudioInput);
+    } else if (m_mix) {
+        graph.Join(m_source, kVideo, m_mix->VideoInput(), 0);
+        graph.Join(m_source, kAudio, m_mix->AudioInput(), 0);
+    } else {
+        graph.Join(m_source, kVideo, m_record->Parser(), CPlayRecord::kVideoInput);
+        graph.Join(m_source, kAudio, m_record->Parser(), CPlayRecord::kAudioInput);
+    }
 }
 
-void CPlayChannel::CompleteSettings(RecordSettings& settings) {
-    settings.audioBitrate = RecordsMp3(settings) ? kMp3Bitrate : kStreamBitrate;
-}
-
-void CPlayChannel::StartFeed(const RecordSettings& settings) {
-    m_parser.SetRecordAudioCodec(RecordsMp3(settings) ? CAudioEncoder::kMp3 : CAudioEncoder::kAac);
-    m_parser.Start();
+void CPlayChannel::Prepare() {
+    if (m_record) m_record->Parser().Stop();  // nothing is copied until a record begins
+    if (m_mix) m_mix->Sound().Configure(0, 0);
 }
 
 void CPlayChannel::GetPlayOutStatus(PlayOutStatus& status) {
@@ -86,7 +73,10 @@ void CPlayChannel::GetPlayOutStatus(PlayOutStatus& status) {
     status.sinceLastQueryMs = now == m_lastQueryMs ? 100 : int(now - m_lastQueryMs);
     m_lastQueryMs = now;
 
-    m_parser.GetVideoSize(&status.width, &status.height);
+    if (m_mix)
+        m_mix->GetPlayOutStatus(status);
+    else
+        m_record->GetVideoSize(&status.width, &status.height);
     NetSourceReport report;
     const bool known = m_source.GetPlayStatus(report, {status.width, status.height}) == 0;
     status.audioFrames = known ? report.counts[NetSourceReport::kAudioFrames].count : 0;

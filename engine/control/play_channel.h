@@ -1,40 +1,41 @@
 #pragma once
 
-#include "engine/control/module_graph.h"
+#include <optional>
+
+#include "engine/control/mixed_record.h"
 #include "engine/control/net_src_proxy.h"
-#include "engine/control/record_target.h"
-#include "engine/record/rtp_parser.h"
+#include "engine/control/play_mix.h"
+#include "engine/control/play_record.h"
+#include "engine/framework/fork_module.h"
 
 namespace AVE {
 
-// One play channel: pulls a stream and can record it as it arrives.
-// Driven by the engine's caller; its modules call the receivers on their own threads.
-class CPlayChannel final : private CRecordTarget::IFeed {
+// One play channel: pulls a stream, and records it as it arrives, gives it to the mix, or both, as
+// the engine's mode wants. Driven by the engine's caller.
+class CPlayChannel {
 public:
-    CPlayChannel(int index, CEngineReceivers& receivers);
+    CPlayChannel(int index, EngineMode mode, CEngineReceivers& receivers, CMixedRecord& mixed);
 
-    // Source, parser and recorder, in this order, and the joins between them.
     void AddTo(CModuleGraph& graph);
+    // After the graph's start.
+    void Prepare();
 
     CNetSrcProxy& Source() { return m_source; }
-    CRecordTarget& Record() { return m_record; }
-
-    // After the graph's start, so that nothing is copied until a record begins.
-    void PauseParser() { m_parser.Stop(); }
+    // Null in a mode without it.
+    CPlayRecord* Record() { return m_record ? &*m_record : nullptr; }
+    CPlayMix* Mix() { return m_mix ? &*m_mix : nullptr; }
 
     void GetPlayOutStatus(PlayOutStatus& status);
 
 private:
-    void CompleteSettings(RecordSettings& settings) override;
-    void StartFeed(const RecordSettings& settings) override;
-    void StopFeed() override { m_parser.Stop(); }
-
     void ConnectSource(CEngineReceivers& receivers);
-    void ConnectParser(CEngineReceivers& receivers);
 
     const int m_index;
-    CRecordTarget m_record;
-    CRtpParser m_parser;
+    CMixedRecord& m_mixed;
+    std::optional<CPlayRecord> m_record;
+    std::optional<CPlayMix> m_mix;
+    CForkModule<2> m_videoFork{"vfork"};
+    CForkModule<2> m_audioFork{"afork"};
     CNetSrcProxy m_source;  // last: its thread feeds the others
     uint32_t m_lastQueryMs = 0;
 };

@@ -40,11 +40,15 @@ int CRecordTarget::Start(RecordSettings settings) {
 void CRecordTarget::Finish() {
     m_feed.StopFeed();
     m_recorder.Muxer().Finish();
+    m_feed.OnRecordFinished();
 }
 
 int CRecordTarget::Stop() {
     m_feed.StopFeed();
-    return m_recorder.StopRecord();
+    m_recorder.StopRecord();
+    m_feed.OnRecordFinished();
+    m_feed.WaitForFeed();
+    return 0;
 }
 
 MuxerStatus CRecordTarget::GetStatus() const {

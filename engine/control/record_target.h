@@ -19,6 +19,10 @@ public:
         // Frames reach the recorder only between these two.
         virtual void StartFeed(const RecordSettings& settings) = 0;
         virtual void StopFeed() = 0;
+        // The recorder takes nothing more: the modules may serve somebody else.
+        virtual void OnRecordFinished() {}
+        // Returns when whatever the feed recorded beside it is closed.
+        virtual void WaitForFeed() {}
 
     protected:
         ~IFeed() = default;

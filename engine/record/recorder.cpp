@@ -44,6 +44,7 @@ int CRecorder::StartRecord(RecordSettings settings) {
     {
         std::lock_guard lock(m_mutex);
         m_sideInfo.SetMediaSideFlags(true, false, 1, CMediaSideInfoSender::kInVideoFrame);
+        m_sideInfo.ClearQueue();
         m_inserted = 0;
     }
     return m_muxer.Start(std::move(settings));
@@ -89,6 +90,7 @@ void CRecorder::OnMuxerEvent(RecordEvent event, const std::string& path) {
 }
 
 void CRecorder::PushSideInfo(const MediaFrame& frame) {
+    if (!m_recording) return;
     std::lock_guard lock(m_mutex);
     m_sideInfo.SendMediaSideInfo(frame.planes[0].data, frame.planes[0].length, frame.format.codec);
 }

@@ -42,6 +42,7 @@ public:
     bool IsRecording() const { return m_recording; }
 
     // Side information for the record, as one NAL unit behind 4 free bytes. Any thread.
+    // Dropped while nothing is recorded.
     void PushSideInfo(const MediaFrame& frame);
 
     ModulePin GetInputPin(int index) override;

@@ -68,7 +68,7 @@ void CVideoTimeline::FollowAudio(int64_t now, const Audio& audio, const Network&
         m_anchorClock += off;
     } else if (off > kInStep) {
         // Sound that is played faster comes up by itself.
-        if (!audio.changesSpeed || network.peakDelay > held)
+        if (!audio.playsFaster || network.peakDelay > held)
             m_anchorClock += distance < kUnrelated ? kLater : kFrame;
     } else if (off < -kInStep) {
         m_anchorClock -= distance < kUnrelated ? kSooner : 2 * kFrame;

@@ -11,8 +11,8 @@ class CVideoTimeline {
 public:
     // What the stream's sound does.
     struct Audio {
-        int64_t time = 0;           // stream time of the sound that is played now
-        bool changesSpeed = false;  // on its way to another delay
+        int64_t time = 0;          // stream time of the sound that is played now
+        bool playsFaster = false;  // to hold back less
     };
     // How the network treats the video.
     struct Network {

@@ -1,0 +1,155 @@
+#include "engine/control/mixed_record.h"
+
+#include <algorithm>
+
+#include "engine/framework/engine_config.h"
+#include "engine/framework/log.h"
+
+namespace AVE {
+namespace {
+
+constexpr int kAacEncoder = 1;
+constexpr int kMp3Encoder = 2;
+constexpr int kMp3Bitrate = 128000;
+constexpr int kUsualKeyFrameSeconds = 2;
+
+bool IsAac(int codecId) {
+    return codecId == CAudioEncoder::kAac || codecId == CAudioEncoder::kHeAac;
+}
+
+}  // namespace
+
+CMixedRecord::CMixedRecord(CEngineReceivers& receivers) : m_target(kChannel, receivers, *this) {
+    SetVideoFps(m_fps);
+}
+
+void CMixedRecord::AddTo(CModuleGraph& graph, MemberDelegate<int()> afterTick) {
+    m_center.emplace();
+    m_center->SetVideoFramePeriod(10000000 / m_fps);
+    m_center->SetAudioOutput(std::move(afterTick));
+    m_running = true;
+
+    for (CModuleBase* module : std::initializer_list<CModuleBase*>{
+             &m_audioMix, &m_videoEncoder, &m_audioEncoder, &*m_center, &m_videoMix,
+             &m_target.Recorder(), &m_mp3Encoder, &m_pcmFork, &m_mp3Recorder})
+        graph.Add(*module);
+
+    constexpr int kAudio = 0, kVideo = 1;  // of the clock and of recorders
+    graph.Join(m_audioMix, 0, *m_center, kAudio);
+    graph.Join(m_videoMix, 0, *m_center, kVideo);
+    graph.Join(*m_center, kVideo, m_videoEncoder, 0);
+    graph.Join(m_videoEncoder, 0, m_target.Recorder(), kVideo);
+    graph.Join(*m_center, kAudio, m_pcmFork, 0);
+    graph.Join(m_pcmFork, 0, m_audioEncoder, 0);
+    graph.Join(m_pcmFork, 1, m_mp3Encoder, 0);
+    graph.Join(m_audioEncoder, 0, m_target.Recorder(), kAudio);
+    graph.Join(m_mp3Encoder, 0, m_mp3Recorder, kAudio);
+}
+
+void CMixedRecord::OnStopped() {
+    m_running = false;
+    m_audioMix.SetVolume(100, -1);
+    m_videoEncoder.SetKeyFrameInterval(kUsualKeyFrameSeconds);
+}
+
+int CMixedRecord::SetRecordRunning(bool running) {
+    if (!m_running) return -1;
+    m_center->SetRecordRunning(running);
+    return 0;
+}
+
+void CMixedRecord::SetVideoFps(int fps) {
+    m_fps = m_videoMix.SetFps(fps);
+    m_videoEncoder.SetFps(m_fps);
+}
+
+void CMixedRecord::SetAudioEncoderID(int id, int channels) {
+    Log("[Info] engine -- SetAudioEncoderID:%d  channels:%d\n", id, channels);
+    if (channels != 2) channels = 1;
+    const bool stereo = channels == 2;
+    const auto use = [&](int codecId, int bitrate) {
+        m_audioEncoder.SetBitrate(bitrate);
+        m_audioEncoder.SetCodecId(codecId, channels);
+    };
+    if (id == kAacEncoder)
+        use(CAudioEncoder::kAac, stereo ? 96000 : 80000);
+    else if (id == kMp3Encoder)
+        use(CAudioEncoder::kMp3, stereo ? 128000 : 80000);
+    else
+        use(CAudioEncoder::kHeAac, stereo ? 64000 : 48000);
+    m_audioChannels = channels;
+    m_audioEncoderChosen = true;
+}
+
+void CMixedRecord::SetAudioBitrate(int bitsPerSecond) {
+    if (bitsPerSecond == 0) return;
+    bitsPerSecond = std::clamp(bitsPerSecond, 10000, 192000);
+    Log("[Info] engine -- SetAudioBitrate:%d\n", bitsPerSecond);
+    m_audioEncoder.SetBitrate(bitsPerSecond);
+}
+
+// What the container, or the file that the sound gets for itself, can't hold is changed.
+void CMixedRecord::ChooseAudioCodec(const RecordSettings& settings) {
+    if (!m_audioEncoderChosen) SetAudioEncoderID(kAacEncoder, 2);
+    const bool isAac = IsAac(m_audioEncoder.GetCodecId());
+    const bool isMp3 = m_audioEncoder.GetCodecId() == CAudioEncoder::kMp3;
+
+    bool needsAac = settings.separateAudio == SeparateAudio::Aac && settings.type == MuxType::Flv;
+    bool needsMp3 = settings.separateAudio == SeparateAudio::Mp3 &&
+                    (settings.type == MuxType::Flv || settings.type == MuxType::Mp4);
+    if (settings.type == MuxType::Mp3) needsMp3 = true;
+    if (settings.type == MuxType::Mp4 || settings.type == MuxType::Hls ||
+        settings.type == MuxType::Aac)
+        needsAac = !needsMp3;
+    const int wanted = needsMp3 && !isMp3 ? kMp3Encoder : needsAac && !isAac ? kAacEncoder : 0;
+    if (wanted == 0) return;
+    Log("[INFO] engine -- the mixed record only supports %s audio format.\n",
+        wanted == kMp3Encoder ? "mp3" : "aac");
+    const int bitrate = m_audioEncoder.GetBitrate();
+    SetAudioEncoderID(wanted, m_audioChannels);
+    SetAudioBitrate(bitrate);
+}
+
+void CMixedRecord::CompleteSettings(RecordSettings& settings) {
+    ChooseAudioCodec(settings);
+    settings.audioBitrate = uint32_t(m_audioEncoder.GetBitrate());
+    const bool canCarryVideo = settings.type == MuxType::Flv || settings.type == MuxType::Mp4;
+    if (settings.streams == kStreamAudio && canCarryVideo &&
+        GetEngineConfig().GetBool("record_media_side_info", false)) {
+        Log("[INFO] engine -- %s record side info should record AV\n",
+            settings.type == MuxType::Flv ? "flv" : "mp4");
+        settings.streams = kStreamBoth;
+    }
+}
+
+void CMixedRecord::StartFeed(const RecordSettings& settings) {
+    if (settings.attachMp3) StartAttachedMp3(settings.path);
+    if (settings.soundLevels) m_soundLevels.Open(settings.path);
+    m_videoMix.StartDisplay();
+    m_audioEncoder.ActiveStream(true);
+}
+
+void CMixedRecord::StartAttachedMp3(const std::string& recordPath) {
+    const std::string path = recordPath.substr(0, recordPath.rfind('.')) + ".mp3";
+    if (path == recordPath) return;  // that is what the record itself is
+    m_mp3Encoder.SetBitrate(kMp3Bitrate);
+    m_mp3Encoder.SetCodecId(CAudioEncoder::kMp3, 2);
+    m_mp3Recorder.StartRecord(
+        {.path = path, .streams = kStreamAudio, .type = MuxType::Mp3, .audioBitrate = kMp3Bitrate});
+    m_mp3Encoder.ActiveStream(true);
+}
+
+void CMixedRecord::StopFeed() {
+    m_videoMix.StopDisplay();
+    m_audioEncoder.ActiveStream(false);
+    m_mp3Encoder.ActiveStream(false);
+    m_mp3Recorder.Muxer().Finish();
+    m_soundLevels.Finish();
+}
+
+void CMixedRecord::WaitForFeed() {
+    m_mp3Recorder.StopRecord();
+    m_soundLevels.Close();
+}
+
+}  // namespace AVE

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "engine/control/engine_receivers.h"
+#include "engine/control/module_graph.h"
+#include "engine/control/record_decoder.h"
+#include "engine/control/record_target.h"
+#include "engine/record/rtp_parser.h"
+
+namespace AVE {
+
+// The part of a play channel that records its stream as it arrives.
+// Driven by the engine's caller; its modules call the receivers on their own threads.
+class CPlayRecord final : private CRecordTarget::IFeed {
+public:
+    // Who tells the picture's size and the side information that the stream carries: one part of
+    // the channel has to, and only one.
+    enum class Notices { Mine, OfAnother };
+
+    CPlayRecord(int channel, CEngineReceivers& receivers, Notices notices);
+
+    void AddTo(CModuleGraph& graph);
+    // Where the source's frames go in.
+    CModuleBase& Parser() { return m_parser; }
+    static constexpr int kAudioInput = 0;
+    static constexpr int kVideoInput = 1;
+
+    CRecordTarget& Target() { return m_target; }
+    // Shows the application what is, or would be, recorded.
+    void EnableVideoDecode(bool on);
+    void GetVideoSize(int* width, int* height) const { m_parser.GetVideoSize(width, height); }
+
+private:
+    void CompleteSettings(RecordSettings& settings) override;
+    void StartFeed(const RecordSettings& settings) override;
+    void StopFeed() override { m_parser.Stop(); }
+    void OnRecordFinished() override;
+
+    CRecordTarget m_target;
+    CRecordDecoder m_decoder;
+    CRtpParser m_parser;
+};
+
+}  // namespace AVE

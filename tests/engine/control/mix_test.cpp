@@ -1,0 +1,94 @@
+// The mixed record of real streams.
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "engine/control/engine_fixture.h"
+#include "support/decode_errors.h"
+#include "support/media_server.h"
+
+namespace AVE {
+namespace {
+
+// A colour in the middle of the file: "red", or its three bytes.
+std::string PixelAt(const std::string& file, int x, int y) {
+    const std::string command = "ffmpeg -v error -ss 1.5 -i " + file +
+                                " -vf crop=2:2:" + std::to_string(x) + ":" + std::to_string(y) +
+                                " -frames:v 1 -pix_fmt rgb24 -f rawvideo -";
+    FILE* pipe = popen(command.c_str(), "r");
+    uint8_t rgb[3] = {};
+    const bool isRead = pipe && fread(rgb, 1, 3, pipe) == 3;
+    if (pipe) pclose(pipe);
+    if (isRead && rgb[0] > 200 && rgb[1] < 60 && rgb[2] < 60) return "red";
+    return std::to_string(rgb[0]) + " " + std::to_string(rgb[1]) + " " + std::to_string(rgb[2]);
+}
+
+TEST_F(EngineTest, MixesStreamsOfEveryKindIntoOneFile) {
+    test::MediaServer server;
+    ASSERT_TRUE(server.Start());
+    struct Input {
+        const char* name;
+        test::ClipOptions clip;
+        LayoutRect rect;
+    };
+    const Input inputs[] = {
+        {"a", {.seconds = 8, .width = 640, .height = 360}, {0, 0, 360, 640}},
+        {"b",
+         {.seconds = 8, .width = 320, .height = 240, .fps = 15, .sampleRate = 22050},
+         {0, 640, 360, 1280}},
+        {"c",
+         {.seconds = 8, .width = 360, .height = 640, .fps = 50, .sampleRate = 48000},
+         {360, 0, 720, 640}},
+        {"d", {.seconds = 8, .fps = 30, .audioCodec = "libmp3lame"}, {360, 640, 720, 1280}},
+    };
+    auto& layout = m_engine->Layout();
+    m_engine->SetVideoFps(25);
+    m_engine->SetVideoBitrate(2000000);
+    layout.LockMix();
+    layout.SetCanvasSize(1280, 720);
+    layout.SetCanvasColor(0, 0, 128);
+    for (int i = 0; i < 4; ++i) layout.SetLayout(i, 0, inputs[i].rect, i % 2);
+    layout.UnlockMix();
+
+    ASSERT_EQ(m_engine->Start(EngineMode::MixAndSingle), 0);
+    std::vector<test::ChildProcess> feeds;
+    for (int i = 0; const auto& input : inputs) {
+        const auto clip = server.MakeClip(std::string(input.name) + ".flv", input.clip);
+        ASSERT_FALSE(clip.empty());
+        EXPECT_EQ(
+            m_engine->StartPlay(server.RtmpUrl(input.name).c_str(), i++, nullptr, 0, input.name),
+            0);
+    }
+    for (const auto& input : inputs)
+        feeds.push_back(server.Publish(server.Dir().File("www/" + std::string(input.name) + ".flv"),
+                                       input.name));
+    ASSERT_TRUE(m_receiver.WaitFor([&] { return m_receiver.sizes.size() == 4; }));
+    const auto path = server.Dir().File("mix.mp4"), single = server.Dir().File("single.flv");
+    EXPECT_EQ(m_engine->StartRecord(kMixedChannel,
+                                    {.path = path, .attachMp3 = true, .soundLevels = true}),
+              0);
+    EXPECT_EQ(m_engine->StartRecord(0, {.path = single}), 0);
+    EXPECT_TRUE(WaitForRecordedTime(kMixedChannel, 3000));
+    EXPECT_TRUE(WaitForRecordedTime(0, 2000));
+    EXPECT_EQ(m_engine->StopRecord(kMixedChannel), 0);
+    EXPECT_EQ(m_engine->Stop(), 0);
+
+    for (const auto& file : {path, single}) {
+        EXPECT_EQ(m_receiver.records[file].ends, std::vector{0});
+        EXPECT_EQ(test::DecodeErrors(file), "");
+    }
+    EXPECT_EQ(test::DecodeErrors(server.Dir().File("mix.mp3")), "");
+    // Each input's picture is there: its red column stands where the layout has it.
+    for (const auto& [x, y] : {std::pair(20, 300), {760, 300}, {20, 660}, {660, 660}})
+        EXPECT_EQ(PixelAt(path, x, y), "red") << x << ", " << y;
+    std::ifstream levels(server.Dir().File("mix.sw"));
+    std::string line;
+    std::getline(levels, line);
+    for (const auto& input : inputs)
+        EXPECT_NE(line.find("{\"stream_id\":\"" + std::string(input.name) + "\", \"volume\":"),
+                  std::string::npos)
+            << line;
+}
+
+}  // namespace
+}  // namespace AVE
