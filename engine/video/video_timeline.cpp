@@ -11,12 +11,12 @@ constexpr int64_t kFrame = 666666;
 constexpr int64_t kLargestStep = 4000 * kMs;  // of the time stamps
 constexpr int64_t kTooEarly = 10000 * kMs;
 // A picture is decoded and mixed before it is seen.
-constexpr int64_t kAheadOfAudio = 40 * kMs;
+constexpr int64_t kAheadOfAudio = 20 * kMs;
 
 constexpr int64_t kFarOff = 200 * kMs;
 constexpr int64_t kUnrelated = 4000 * kMs;
 constexpr int64_t kInStep = 15 * kMs;
-constexpr int64_t kLater = 133333;  // steps for each frame
+constexpr int64_t kLater = 133333;  // least steps for each frame
 constexpr int64_t kSooner = 66667;
 constexpr int64_t kMuchSooner = 333333;
 
@@ -69,9 +69,9 @@ void CVideoTimeline::FollowAudio(int64_t now, const Audio& audio, const Network&
     } else if (off > kInStep) {
         // Sound that is played faster comes up by itself.
         if (!audio.playsFaster || network.peakDelay > held)
-            m_anchorClock += distance < kUnrelated ? kLater : kFrame;
+            m_anchorClock += distance < kUnrelated ? std::max(kLater, off / 4) : kFrame;
     } else if (off < -kInStep) {
-        m_anchorClock -= distance < kUnrelated ? kSooner : 2 * kFrame;
+        m_anchorClock -= distance < kUnrelated ? std::max(kSooner, -off / 4) : 2 * kFrame;
     }
 }
 
