@@ -132,6 +132,11 @@ int CEngineImpl::Start(EngineMode mode) {
         m_channels.push_back(std::make_unique<CPlayChannel>(i, mode, m_receivers, m_mixed));
         m_channels.back()->AddTo(m_graph);
     }
+    for (int i = 0; i < GetExternalChannelCount(); ++i) {
+        m_externals.push_back(
+            std::make_unique<CExternalChannel>(count + i, mode, m_receivers, m_mixed));
+        m_externals.back()->AddTo(m_graph);
+    }
     if (IsMixing(mode)) m_mixed.AddTo(m_graph, Bind(this, &CEngineImpl::OnTick));
     m_graph.Start();
     for (auto& channel : m_channels) channel->Prepare();
@@ -150,6 +155,8 @@ int CEngineImpl::Stop() {
     m_mixed.Target().Finish();
     for (auto& channel : m_channels)
         if (auto* record = channel->Record()) record->Target().Finish();
+    for (auto& channel : m_externals)
+        if (auto* record = channel->Record()) record->Finish();
     m_mixed.Target().Stop();
     m_graph.Stop();
     m_mixed.OnStopped();
@@ -158,6 +165,7 @@ int CEngineImpl::Stop() {
     Log("[INFO] engine -- stopped\n");
     Log("[INFO] engine -- destroy\n");
     m_channels.clear();
+    m_externals.clear();
     Log("[INFO] engine -- destroy: done\n");
     m_started = false;
     return 0;
@@ -167,9 +175,16 @@ CPlayChannel* CEngineImpl::Channel(int index) const {
     return index >= 0 && size_t(index) < m_channels.size() ? m_channels[index].get() : nullptr;
 }
 
-CPlayChannel* CEngineImpl::StartedChannel(int index) const {
+CExternalChannel* CEngineImpl::External(int index) const {
+    const int i = index - int(m_channels.size());
+    return i >= 0 && size_t(i) < m_externals.size() ? m_externals[size_t(i)].get() : nullptr;
+}
+
+CNetSrcProxy* CEngineImpl::Source(int channel) const {
     if (!m_started) LogWithLevel(1, "[WARNING] engine -- not started\n");
-    return Channel(index);
+    if (auto* play = Channel(channel)) return &play->Source();
+    auto* external = External(channel);
+    return external ? &external->Source() : nullptr;
 }
 
 int CEngineImpl::StartPlay(const char* url, int channel, const char* address, uint64_t userValue,
@@ -179,17 +194,17 @@ int CEngineImpl::StartPlay(const char* url, int channel, const char* address, ui
     const std::string shown(whole.substr(0, whole.find('?')));
     Log("[INFO] engine -- start play[%d][%s][%s]\n", channel, shown.c_str(),
         TextOr(address, "null"));
-    auto* target = StartedChannel(channel);
-    if (!target || !url) return -1;
-    target->Source().CloseSource();
+    auto* source = Source(channel);
+    if (!source || !url) return -1;
+    source->CloseSource();
     constexpr int kPlayMode = 1;
-    return target->Source().Open(url, address, userValue, streamId, kPlayMode);
+    return source->Open(url, address, userValue, streamId, kPlayMode);
 }
 
 int CEngineImpl::StopPlay(int channel) {
     Log("[INFO] engine -- chdIdx:%d stop receiving from server\n", channel);
-    auto* target = StartedChannel(channel);
-    return target ? target->Source().CloseSource() : -1;
+    auto* source = Source(channel);
+    return source ? source->CloseSource() : -1;
 }
 
 int CEngineImpl::ActivateAudioPlayStream(int channel, bool active) {
@@ -252,8 +267,20 @@ CRecordTarget* CEngineImpl::RecordTarget(int channel) {
         const bool mixes = m_mode == EngineMode::MixAndRecord || m_mode == EngineMode::MixAndSingle;
         return m_started && mixes ? &m_mixed.Target() : nullptr;
     }
+    if (auto* external = External(channel)) return external->Record();
     auto* play = Channel(channel);
     return play && play->Record() ? &play->Record()->Target() : nullptr;
+}
+
+std::shared_ptr<CExternalDataSource> CEngineImpl::GetExternalDataSource(int channel) {
+    auto* external = External(channel);
+    return external ? external->Source().GetDataSource() : nullptr;
+}
+
+int CEngineImpl::SetExternalVideoBitrate(int bitsPerSecond, int channel) {
+    auto* external = External(channel);
+    if (external) external->SetVideoBitrate(bitsPerSecond);
+    return external ? 0 : -1;
 }
 
 int CEngineImpl::RefuseRecord(int channel, const std::string& path, int reason) {

@@ -6,6 +6,7 @@
 #include "engine/control/channel_audio.h"
 #include "engine/control/engine.h"
 #include "engine/control/engine_receivers.h"
+#include "engine/control/external_channel.h"
 #include "engine/control/mixed_record.h"
 #include "engine/control/module_graph.h"
 #include "engine/control/play_channel.h"
@@ -38,6 +39,8 @@ public:
     int GetPlayOutStatus(int channel, PlayOutStatus* status) override;
     int EnableVideoDecodeInFeatureRecord(int channel, bool enable) override;
     int StartRecord(int channel, const RecordSettings& settings) override;
+    std::shared_ptr<CExternalDataSource> GetExternalDataSource(int channel) override;
+    int SetExternalVideoBitrate(int bitsPerSecond, int channel) override;
     int FinishRecord(int channel) override;
     int StopRecord(int channel) override;
     int GetMuxerStatus(MuxerStatus* status, int channel) override;
@@ -54,7 +57,9 @@ public:
 
 private:
     CPlayChannel* Channel(int index) const;
-    CPlayChannel* StartedChannel(int index) const;
+    CExternalChannel* External(int index) const;
+    // Of a play channel or an external one; null for others, and while stopped.
+    CNetSrcProxy* Source(int channel) const;
     // Null for a channel that can't be recorded in this mode.
     CRecordTarget* RecordTarget(int channel);
     int OnTick();
@@ -69,7 +74,8 @@ private:
     CModuleGraph m_graph{m_context};
     CChannelAudio m_channelAudio;
     CMixedRecord m_mixed{m_receivers};
-    std::vector<std::unique_ptr<CPlayChannel>> m_channels;  // empty while stopped
+    std::vector<std::unique_ptr<CPlayChannel>> m_channels;       // empty while stopped
+    std::vector<std::unique_ptr<CExternalChannel>> m_externals;  // the same
 };
 
 }  // namespace AVE

@@ -125,6 +125,7 @@ void CMixedRecord::CompleteSettings(RecordSettings& settings) {
 void CMixedRecord::StartFeed(const RecordSettings& settings) {
     if (settings.attachMp3) StartAttachedMp3(settings.path);
     if (settings.soundLevels) m_soundLevels.Open(settings.path);
+    SetRecordRunning(true);  // the one before may have ended while it was paused
     m_videoMix.StartDisplay();
     m_audioEncoder.ActiveStream(true);
 }

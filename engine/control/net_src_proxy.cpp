@@ -2,6 +2,7 @@
 
 #include "engine/framework/log.h"
 #include "engine/modules/net-src/avertp-src/avertp_src.h"
+#include "engine/modules/net-src/external-src/external_video_source.h"
 #include "engine/modules/net-src/rtmp-src/rtmp_src.h"
 
 namespace AVE {
@@ -13,7 +14,7 @@ SourceType TypeForUrl(std::string_view url) {
         if (url.starts_with(scheme)) return SourceType::kRtmp;
     for (const auto scheme : {"avertp://", "AVERTP://"})
         if (url.starts_with(scheme)) return SourceType::kTransport;
-    return SourceType::kNone;
+    return url.starts_with("vext://") ? SourceType::kExternal : SourceType::kNone;
 }
 
 }  // namespace
@@ -44,7 +45,13 @@ int CNetSrcProxy::CloseSource() {
 }
 
 bool CNetSrcProxy::CanOpen(std::string_view url) {
-    return TypeForUrl(url) != SourceType::kNone;
+    const SourceType type = TypeForUrl(url);
+    return type != SourceType::kNone && type != SourceType::kExternal;
+}
+
+std::shared_ptr<CExternalDataSource> CNetSrcProxy::GetDataSource() const {
+    if (GetSourceType() != SourceType::kExternal) return nullptr;
+    return static_cast<CExternalVideoSource&>(*m_source).GetDataSource();
 }
 
 std::unique_ptr<CNetSource> CNetSrcProxy::CreateSource(std::string_view url) {
@@ -53,6 +60,8 @@ std::unique_ptr<CNetSource> CNetSrcProxy::CreateSource(std::string_view url) {
             return std::make_unique<CRtmpSrc>(m_status, m_context);
         case SourceType::kTransport:
             return std::make_unique<CAveRtpSrc>(m_status, m_context);
+        case SourceType::kExternal:
+            return std::make_unique<CExternalVideoSource>(m_status);
         default:
             return nullptr;
     }

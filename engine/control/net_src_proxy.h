@@ -8,6 +8,7 @@
 
 #include "engine/framework/module_base.h"
 #include "engine/framework/net_source.h"
+#include "tivora/external_media.h"
 
 namespace AVE {
 
@@ -28,7 +29,7 @@ public:
     void SetCallbacks(const NetSourceCallbacks& callbacks) { m_callbacks = callbacks; }
     void SetChannelIndex(int32_t index) { m_channel = index; }
 
-    // Whether there is a source for the URL's scheme.
+    // Whether there is a source for the URL's scheme that pulls from the network.
     static bool CanOpen(std::string_view url);
     // Begins a play; its notifications follow on the source's thread. `address` is the server to
     // connect to, or null for the URL's host. Negative: nothing plays; for a scheme that no source
@@ -47,6 +48,9 @@ public:
     SourceType GetSourceType() const { return m_source ? m_source->Type() : SourceType::kNone; }
     CBitrateCounter* GetBitrateCounter();
     int GetVideoCodec();
+
+    // Where the application pushes its media; null unless an external source is open.
+    std::shared_ptr<CExternalDataSource> GetDataSource() const;
 
     // The stream that plays; empty before a play and after its end. Any thread.
     std::optional<std::string> GetStreamId() const;

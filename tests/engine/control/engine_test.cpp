@@ -141,13 +141,13 @@ TEST_F(EngineTest, RefusesWhatItCannotDo) {
     EXPECT_EQ(m_engine->Start(EngineMode::RecordOnly), 0) << "keeps running";
     EXPECT_EQ(m_engine->Uninit(), -1) << "while started";
     EXPECT_EQ(m_engine->StartPlay("gopher://h/s", 0, nullptr, 0, nullptr), -1);
-    EXPECT_EQ(m_engine->StartPlay("rtmp://h/a/s", 12, nullptr, 0, nullptr), -1);
+    EXPECT_EQ(m_engine->StartPlay("rtmp://h/a/s", 15, nullptr, 0, nullptr), -1);
     EXPECT_EQ(m_engine->StartRecord(-1, {.path = "mix.flv"}), -1) << "no mix in this mode";
     EXPECT_EQ(m_engine->StartRecord(0, {.path = "x.avi"}), -1);
     const std::string longPath = std::string(1100, 'x') + ".flv";
     EXPECT_EQ(m_engine->StartRecord(0, {.path = longPath}), -1);
     MuxerStatus status;
-    EXPECT_EQ(m_engine->GetMuxerStatus(&status, 12), -1);
+    EXPECT_EQ(m_engine->GetMuxerStatus(&status, 15), -1);
 
     EXPECT_EQ(m_receiver.records["early.flv"].ends, std::vector{kRecordEndRefused});
     EXPECT_EQ(m_receiver.records["mix.flv"].ends, std::vector{kRecordEndRefused});

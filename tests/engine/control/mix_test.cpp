@@ -90,5 +90,45 @@ TEST_F(EngineTest, MixesStreamsOfEveryKindIntoOneFile) {
             << line;
 }
 
+// The application's own pictures and sound, recorded singly and as an input of the mix.
+TEST_F(EngineTest, RecordsAndMixesWhatTheApplicationFeeds) {
+    const test::TempDir dir;
+    const auto mixed = dir.File("mix.mp4"), single = dir.File("single.mp4");
+    constexpr int kChannel = 12;  // behind the play channels
+    auto& layout = m_engine->Layout();
+    layout.LockMix();
+    layout.SetCanvasSize(640, 360);
+    layout.SetLayout(kChannel, 0, {0, 320, 360, 640}, 0);
+    layout.UnlockMix();
+    ASSERT_EQ(m_engine->Start(EngineMode::MixAndSingle), 0);
+    EXPECT_EQ(m_engine->GetExternalDataSource(kChannel), nullptr);
+    ASSERT_EQ(m_engine->StartPlay("vext://0", kChannel, nullptr, 0, "own"), 0);
+    const auto source = m_engine->GetExternalDataSource(kChannel);
+    ASSERT_NE(source, nullptr);
+    EXPECT_EQ(m_engine->StartRecord(kMixedChannel, {.path = mixed}), 0);
+    EXPECT_EQ(m_engine->StartRecord(kChannel, {.path = single}), 0);
+
+    const std::vector<uint8_t> y(320 * 240, 81), u(160 * 120, 90), v(160 * 120, 240);  // red
+    std::vector<int16_t> pcm(48000 / 25);
+    for (size_t i = 0; i < pcm.size(); ++i) pcm[i] = i / 24 % 2 ? 8000 : -8000;
+    for (int i = 0; i < 75; ++i) {
+        source->PushVideoFrame({{y.data(), u.data(), v.data()}}, 0, 320, 240, {{320, 160, 160}}, 1,
+                               i, 25);
+        source->PushAudioFrame(
+            {int32_t(pcm.size()), 1, 48000, int32_t(pcm.size() * 2), pcm.data()});
+        std::this_thread::sleep_for(40ms);
+    }
+    EXPECT_EQ(m_engine->StopRecord(kChannel), 0);
+    EXPECT_EQ(m_engine->StopRecord(kMixedChannel), 0);
+    EXPECT_EQ(m_engine->Stop(), 0);
+    for (const auto& file : {mixed, single}) {
+        EXPECT_EQ(m_receiver.records[file].ends, std::vector{0});
+        EXPECT_EQ(test::DecodeErrors(file), "");
+    }
+    EXPECT_EQ(PixelAt(single, 100, 100), "red");
+    EXPECT_EQ(PixelAt(mixed, 400, 100), "red");
+    EXPECT_NE(PixelAt(mixed, 200, 100), "red");
+}
+
 }  // namespace
 }  // namespace AVE
