@@ -11,7 +11,7 @@ constexpr int64_t kFrame = 666666;
 constexpr int64_t kLargestStep = 4000 * kMs;  // of the time stamps
 constexpr int64_t kTooEarly = 10000 * kMs;
 // A picture is decoded and mixed before it is seen.
-constexpr int64_t kAheadOfAudio = 20 * kMs;
+constexpr int64_t kAheadOfAudio = 10 * kMs;
 
 constexpr int64_t kFarOff = 200 * kMs;
 constexpr int64_t kUnrelated = 4000 * kMs;

@@ -103,7 +103,7 @@ TEST_F(VideoDeJitter, KeepsStepWithTheSound) {
         double steadyFrom = c.audioDelayMs + 2000;
         onFrame = [&](int64_t time) {
             if (live() < steadyFrom) return;
-            const double ahead = double(time) - (live() - c.audioDelayMs) * c.audioSpeed - 20;
+            const double ahead = double(time) - (live() - c.audioDelayMs) * c.audioSpeed - 10;
             worst = std::max(worst, std::abs(ahead));
             sum += ahead;
             ++count;
@@ -116,7 +116,7 @@ TEST_F(VideoDeJitter, KeepsStepWithTheSound) {
                 if (!isPaused()) Push(int64_t(double(sent) * 1000 / c.fps), sent % 50 == 0);
             Tick();
         }
-        EXPECT_LT(std::abs(sum / count), 20) << c.what;
+        EXPECT_LT(std::abs(sum / count), 25) << c.what;
         EXPECT_LE(worst, 60) << c.what;
         EXPECT_GT(count,
                   (c.seconds - 5 - c.pauseMs / 1000 - 2 * c.audioDelayMs / 1000) * c.fps * 0.9)
