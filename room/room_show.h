@@ -41,6 +41,9 @@ public:
     void SetCallback(IVumoRoomShowCallback* callback) { m_showCallback = callback; }
     CallbackCenter& GetCallbackCenter() { return *m_callbackCenter; }
 
+    // Milliseconds since 1970, in place of the system's clock.
+    void SetClock(std::function<uint64_t()> nowMs) { m_room.nowMs = std::move(nowMs); }
+
     // For the next login.
     void SetRoomConfig(bool audienceCreateRoom, bool userStateUpdate);
     void SetCustomToken(const std::string& token) { m_room.info.customToken = token; }

@@ -1,0 +1,169 @@
+// What other users send, and what is caught up when a push was missed.
+#include "base/log_capture.h"
+#include "room/show_fixture.h"
+
+namespace VUMO::ROOM {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+using RoomPushesTest = ShowTest;
+
+constexpr char kTrans[] = "/tivora/trans";
+
+std::string Signal(const std::string& to, const std::string& content = "c") {
+    return JsonText({{"request_id", "q"},
+                     {"from_userid", "u"},
+                     {"to_userid", to},
+                     {"result", 1},
+                     {"custom_content", content}});
+}
+
+TEST_F(RoomPushesTest, ReachTheApplicationUnlessTheyAreUnusable) {
+    const std::string messages =
+        R"({"msg_data":[{"id_name":"u","msg_content":"hi"},{"id_name":"me","msg_content":"own"},)"
+        R"({"id_name":"v","msg_content":""},{"id_name":"v","msg_content":")" +
+        std::string(512, 'x') + R"("},{"id_name":")" + std::string(64, 'v') +
+        R"(","msg_content":"x"},5,{"id_name":"v","msg_content":"yo"}]})";
+    const auto reliable = [](const std::string& user) {
+        return R"({"trans_type":"t","trans_data":"d","trans_seq":4,"trans_idname":")" + user +
+               "\"}";
+    };
+    const struct {
+        uint32_t command;
+        std::string push;
+        const char* line;  // empty: none
+    } cases[] = {
+        {kPushRoomMessage, messages, "messages r u:hi v:yo"},
+        {kPushBigRoomMessage, messages, "big r u:hi v:yo"},
+        {kPushConversationMessage, R"({"cvst_id":"c","id_name":"u","msg_content":"hi"})",
+         "talk r c u hi"},
+        {kPushConversationMessage, R"({"cvst_id":"c","msg_content":"hi"})", ""},
+        {kPushReliableMessage, reliable("u"), "reliable r t d 4 u"},
+        {kPushReliableMessage, reliable("me"), ""},
+        {kPushReliableMessage, reliable(std::string(64, 'u')), ""},
+        {kPushRequestJoin, Signal("me"), "request q u r"},
+        {kPushRequestJoin, Signal("you"), ""},
+        {kPushRequestJoin, R"({"to_userid":"me","from_userid":"u"})", ""},
+        {kPushJoinResult, Signal("me"), "accepted q u r"},
+        {kPushInviteJoin, Signal("me"), "invitation q u r"},
+        {kPushEndJoin, Signal("me"), "end q u r"},
+        {kPushCustomCommand, Signal("you"), "command q u r c"},
+        {kPushCustomCommand, Signal("", R"({"command":"RequestVideoTalk","content":"x"})"),
+         "talk request q u r x"},
+        {kPushCustomCommand, Signal("", R"({"command":"CancelVideoTalk"})"), "talk cancel q u r"},
+        {kPushCustomCommand, Signal("", R"({"command":"RespondVideoTalk","content":1})"),
+         "talk accepted q u r"},
+        {kPushCustomCommand, Signal("", R"({"command":"RespondVideoTalk","content":2})"),
+         "talk refused q u r"},
+        {kPushCustomCommand, Signal("", R"({"command":"x"})"), R"(command q u r {"command":"x"})"},
+        {kPushRoomMessage, "[", ""},
+        {kPushRoomMessage, R"({"msg_data":{"a":1}})", ""},
+        {99999, "{}", ""},
+    };
+    using Log = CLogCapture<1>;
+    Run([&] {
+        Login();
+        Log::Install();
+        for (const auto& c : cases) {
+            Push(c.command, c.push);
+            const auto lines = recorder.Take();
+            EXPECT_EQ(lines, *c.line ? RoomRecorder::Lines{c.line} : RoomRecorder::Lines{})
+                << c.push;
+        }
+        for (const auto& line : Log::Lines())
+            EXPECT_EQ(line.message.find("yo"), std::string::npos) << line.message;
+        show->OnPushReconnecting();
+        recorder.Take();
+        Push(kPushRoomMessage, messages);
+        EXPECT_THAT(recorder.Take(), IsEmpty()) << "not logged in";
+    });
+}
+
+TEST_F(RoomPushesTest, MissedReliableMessagesAreFetchedUntilTheyCome) {
+    const auto answer = [&](uint32_t seq) {
+        requests->Answer(kTrans, 0,
+                         R"({"trans_type":"t","trans_data":"d","trans_idname":"u","trans_seq":)" +
+                             std::to_string(seq) + "}");
+    };
+    const auto push = [&](uint32_t seq) {
+        Push(kPushReliableMessage,
+             R"({"trans_type":"t","trans_data":"p","trans_idname":"u","trans_seq":)" +
+                 std::to_string(seq) + "}");
+    };
+    const auto heartBeat = [&](uint32_t seq) {
+        HeartBeat(0,
+                  R"({"trans_seqs":[{"trans_type":"t","trnas_seq":)" + std::to_string(seq) + "}]}");
+    };
+    Run([&] {
+        Login();
+        heartBeat(0);
+        EXPECT_THAT(requests->Open(kTrans), IsEmpty()) << "none was sent yet";
+
+        heartBeat(7);
+        heartBeat(7);
+        EXPECT_THAT(requests->Open(kTrans),
+                    ElementsAre(R"({"trans_type":"t","trans_local_seq":7,"trans_subcmd":5002})"));
+        requests->Answer(kTrans, 0x1007);
+        EXPECT_THAT(recorder.Take(), IsEmpty()) << "a failure is no message";
+        heartBeat(7);
+        answer(7);
+        heartBeat(7);
+        push(7);
+        EXPECT_THAT(recorder.Take(), ElementsAre("reliable r t d 7 u")) << "once";
+
+        heartBeat(9);
+        push(9);
+        answer(9);
+        push(5);
+        EXPECT_THAT(recorder.Take(), ElementsAre("reliable r t p 9 u", "reliable r t p 5 u"));
+
+        show->reliableMessages.SendReliableMessage("t", "mine", 1);
+        answer(12);
+        heartBeat(12);
+        EXPECT_THAT(requests->Open(kTrans), IsEmpty()) << "nothing was missed";
+    });
+}
+
+TEST_F(RoomPushesTest, MessagesThatWereNotPushedArePulledPageByPage) {
+    const auto page = [&](int last, int newest, const std::string& messages) {
+        requests->AnswerContents(kMessages, R"({"ret_msg_id":)" + std::to_string(last) +
+                                                R"(,"server_msg_id":)" + std::to_string(newest) +
+                                                R"(,"msg_data":[)" + messages + "]}");
+    };
+    const auto message = [](int id, const char* user = "u") {
+        return JsonText({{"id_name", user}, {"msg_id", id}, {"msg_content", std::to_string(id)}});
+    };
+    const auto request = [](int from) {
+        return JsonText(RequestMembers(
+            3002, {{"msg_id", from}, {"msg_priority", 2}, {"msg_count", 50}, {"sort_type", 0}}));
+    };
+    Run([&] {
+        Login();
+        Push(kPushRoomMessage, R"({"ret_msg_id":5,"server_msg_id":5})");
+        EXPECT_THAT(requests->Open(kMessages), IsEmpty()) << "nothing new";
+
+        Push(kPushRoomMessage, R"({"msg_data":[)" + message(5) + "]}");
+        Push(kPushRoomMessage, R"({"ret_msg_id":5,"server_msg_id":8})");
+        Push(kPushRoomMessage, R"({"ret_msg_id":5,"server_msg_id":9})");
+        EXPECT_THAT(requests->Open(kMessages), ElementsAre(request(5))) << "one chain";
+        page(7, 8, message(5) + "," + message(6) + "," + message(7, "me"));
+        EXPECT_THAT(requests->Open(kMessages), ElementsAre(request(8)));
+        requests->Answer(kMessages, 0x1007);
+        show->messages.OnTimer(1);
+        EXPECT_THAT(requests->Open(kMessages), ElementsAre(request(8))) << "the page again";
+        page(9, 9, message(8) + "," + message(9));
+        Push(kPushRoomMessage, R"({"msg_data":[)" + message(9) + "," + message(10) + "]}");
+        EXPECT_THAT(recorder.Take(), ElementsAre("messages r u:5", "messages r u:6",
+                                                 "messages r u:8 u:9", "messages r u:10"));
+
+        Push(kPushRoomMessage, R"({"ret_msg_id":10,"server_msg_id":99})");
+        page(10, 99, "");
+        page(10, 99, "");  // would go on for ever
+        EXPECT_THAT(requests->Open(kMessages), IsEmpty());
+    });
+}
+
+}  // namespace
+}  // namespace VUMO::ROOM
