@@ -1,50 +1,11 @@
 #include "service/room_service.h"
 
-#include <rapidjson/document.h>
-#include <rapidjson/stringbuffer.h>
-#include <rapidjson/writer.h>
-
 #include <algorithm>
-#include <ctime>
+#include <chrono>
 
 namespace standin {
 
 namespace {
-
-using JsonWriter = rapidjson::Writer<rapidjson::StringBuffer>;
-
-// A JSON text from a function that writes it.
-template <typename Write>
-std::string Json(Write write) {
-    rapidjson::StringBuffer buffer;
-    JsonWriter writer(buffer);
-    writer.StartObject();
-    write(writer);
-    writer.EndObject();
-    return {buffer.GetString(), buffer.GetSize()};
-}
-
-void Add(JsonWriter& json, const char* key, const std::string& value) {
-    json.Key(key);
-    json.String(value.c_str(), rapidjson::SizeType(value.size()));
-}
-
-void Add(JsonWriter& json, const char* key, int64_t value) {
-    json.Key(key);
-    json.Int64(value);
-}
-
-template <typename Items, typename Write>
-void AddArray(JsonWriter& json, const char* key, const Items& items, Write write) {
-    json.Key(key);
-    json.StartArray();
-    for (const auto& item : items) {
-        json.StartObject();
-        write(item);
-        json.EndObject();
-    }
-    json.EndArray();
-}
 
 void AddStreams(JsonWriter& json, const std::vector<RoomStream>& streams) {
     AddArray(json, "stream_info", streams, [&](const RoomStream& stream) {
@@ -59,44 +20,65 @@ void AddStreams(JsonWriter& json, const std::vector<RoomStream>& streams) {
     });
 }
 
-Answer Reply(int code, const std::string& data = "{}") {
-    return {.body =
-                "{\"code\":" + std::to_string(code) + ",\"message\":\"\",\"data\":" + data + "}"};
+int64_t NowMs() {
+    using namespace std::chrono;
+    return duration_cast<milliseconds>(system_clock::now().time_since_epoch()).count();
 }
 
 }  // namespace
 
-struct RoomService::Call {
-    rapidjson::Document json;
-    std::string roomId;
-    std::string userId;
+std::string RoomCall::Text(const char* key) const {
+    const auto found = json.FindMember(key);
+    return found != json.MemberEnd() && found->value.IsString() ? found->value.GetString() : "";
+}
 
-    std::string Text(const char* key) const {
-        const auto found = json.FindMember(key);
-        return found != json.MemberEnd() && found->value.IsString() ? found->value.GetString() : "";
-    }
-    int64_t Number(const char* key) const {
-        const auto found = json.FindMember(key);
-        return found != json.MemberEnd() && found->value.IsInt64() ? found->value.GetInt64() : 0;
-    }
-};
+int64_t RoomCall::Number(const char* key) const {
+    const auto found = json.FindMember(key);
+    return found != json.MemberEnd() && found->value.IsInt64() ? found->value.GetInt64() : 0;
+}
+
+rapidjson::Document RoomCall::Contents() const {
+    rapidjson::Document contents;
+    if (contents.Parse(Text("push_message").c_str()).HasParseError() || !contents.IsObject())
+        contents.SetObject();
+    return contents;
+}
+
+Answer RoomCall::Reply(int code, const std::string& data) {
+    return {.body =
+                "{\"code\":" + std::to_string(code) + ",\"message\":\"\",\"data\":" + data + "}"};
+}
+
+Answer RoomCall::ReplyContents(const std::string& contents) const {
+    return Reply(0, Json([&](JsonWriter& answer) {
+                     Add(answer, "room_id", roomId);
+                     Add(answer, "push_message", contents);
+                 }));
+}
 
 RoomService::RoomService(HttpTable& http, const Secrets& secrets, PushServer& push)
-    : m_secrets(secrets), m_push(push) {
-    const std::pair<const char*, Operation> operations[] = {
+    : m_secrets(secrets), m_http(http), m_push(push) {
+    const std::pair<const char*, Answer (RoomService::*)(const RoomCall&)> operations[] = {
         {kLogin, &RoomService::Login},         {kLogout, &RoomService::Logout},
-        {kHeartbeat, &RoomService::Heartbeat}, {kStreams, &RoomService::StreamList},
+        {kHeartbeat, &RoomService::Heartbeat}, {kStreams, &RoomService::StreamRequest},
         {kUsers, &RoomService::UserList},
     };
     for (const auto& [path, operation] : operations)
-        http.On("POST", path, [this, path = path, operation = operation](const Request& request) {
-            return Serve(path, request.body, operation);
+        On(path, [this, operation = operation](const RoomCall& call) {
+            return (this->*operation)(call);
         });
 }
 
-Answer RoomService::Serve(const std::string& path, const std::string& body, Operation operation) {
+void RoomService::On(const std::string& path, Operation operation) {
+    m_http.On("POST", path, [this, path, operation = std::move(operation)](const Request& request) {
+        return Serve(path, request.body, operation);
+    });
+}
+
+Answer RoomService::Serve(const std::string& path, const std::string& body,
+                          const Operation& operation) {
     const auto text = DecipherBody(body, m_secrets);
-    if (!text) return Reply(kBadRequest);
+    if (!text) return RoomCall::Reply(kBadRequest);
 
     std::lock_guard lock(m_mutex);
     m_requests[path].push_back(*text);
@@ -105,22 +87,24 @@ Answer RoomService::Serve(const std::string& path, const std::string& body, Oper
         if (replaced->second.count > 0) --replaced->second.count;
         return replaced->second.answer;
     }
-    Call call;
+    // A client that missed the answer repeats the same bytes.
+    if (const auto known = m_answers.find(*text); known != m_answers.end()) return known->second;
+    RoomCall call;
     if (call.json.Parse(text->c_str()).HasParseError() || !call.json.IsObject() || !IsSigned(call))
-        return Reply(kBadRequest);
+        return RoomCall::Reply(kBadRequest);
     call.roomId = call.Text("room_id");
     call.userId = call.Text("id_name");
 
-    if (operation != &RoomService::Login) {
+    if (path != kLogin) {
         const auto& sessions = m_rooms[call.roomId].sessions;
         const auto session = sessions.find(call.userId);
         if (session == sessions.end() || int64_t(session->second.id) != call.Number("session_id"))
-            return Reply(kIllegalSession);
+            return RoomCall::Reply(kIllegalSession);
     }
-    return (this->*operation)(call);
+    return m_answers[*text] = operation(call);
 }
 
-bool RoomService::IsSigned(const Call& call) const {
+bool RoomService::IsSigned(const RoomCall& call) const {
     if (call.Number("appid") != m_secrets.appId) return false;
     if (m_secrets.appSign.empty()) return true;
     const std::string text = std::to_string(m_secrets.appId) +
@@ -129,8 +113,8 @@ bool RoomService::IsSigned(const Call& call) const {
     return call.Text("signature") == Hex(Md5(text));
 }
 
-Answer RoomService::Login(const Call& call) {
-    if (call.roomId.empty() || call.userId.empty()) return Reply(kBadRequest);
+Answer RoomService::Login(const RoomCall& call) {
+    if (call.roomId.empty() || call.userId.empty()) return RoomCall::Reply(kBadRequest);
     Room& room = m_rooms[call.roomId];
     const uint64_t uid = m_uids.try_emplace(call.userId, 1001 + m_uids.size()).first->second;
     const Session session{++m_lastSession, uid};
@@ -141,95 +125,152 @@ Answer RoomService::Login(const Call& call) {
     const std::string token = "vp-" + std::to_string(session.id);
     const std::string key = Hex(Md5("key of " + token));
     m_push.Allow(token, key, uid);
+    const auto anchor = std::find_if(room.users.begin(), room.users.end(),
+                                     [](const User& user) { return user.role == 1; });
 
-    return Reply(0, Json([&](JsonWriter& json) {
-                     Add(json, "id", int64_t(uid));
-                     AddArray(json, "push_servers", std::vector{m_push.Port()}, [&](int port) {
-                         Add(json, "push_ip", "127.0.0.1");
-                         Add(json, "push_port", port);
-                     });
-                     Add(json, "token_key", key);
-                     Add(json, "vp_key", token);
-                     Add(json, "tv_key", "tv-" + std::to_string(session.id));
-                     Add(json, "hb_interval", m_intervalMs);
-                     Add(json, "hb_timeout", m_timeoutMs);
-                     AddStreams(json, room.streams);
-                     Add(json, "stream_seq", room.streamSeq);
-                     Add(json, "session_id", int64_t(session.id));
-                     Add(json, "room_id", call.roomId);
-                     Add(json, "online_count", int64_t(room.users.size()));
-                     Add(json, "ret_timestamp", int64_t(time(nullptr)) * 1000);
-                 }));
+    return RoomCall::Reply(0, Json([&](JsonWriter& json) {
+                               Add(json, "id", int64_t(uid));
+                               AddArray(json, "push_servers", std::vector{m_push.Port()},
+                                        [&](int port) {
+                                            Add(json, "push_ip", "127.0.0.1");
+                                            Add(json, "push_port", port);
+                                        });
+                               Add(json, "token_key", key);
+                               Add(json, "vp_key", token);
+                               Add(json, "tv_key", "tv-" + std::to_string(session.id));
+                               Add(json, "hb_interval", m_intervalMs);
+                               Add(json, "hb_timeout", m_timeoutMs);
+                               AddStreams(json, room.streams);
+                               Add(json, "stream_seq", room.streamSeq);
+                               Add(json, "session_id", int64_t(session.id));
+                               Add(json, "room_id", call.roomId);
+                               Add(json, "online_count", int64_t(room.users.size()));
+                               Add(json, "ret_timestamp", NowMs());
+                               AddWindows(json);
+                               if (anchor == room.users.end()) return;
+                               json.Key("anchor_info");
+                               json.StartObject();
+                               Add(json, "anchor_id_name", anchor->id);
+                               Add(json, "anchor_nick_name", anchor->name);
+                               json.EndObject();
+                           }));
 }
 
-Answer RoomService::Logout(const Call& call) {
+Answer RoomService::Logout(const RoomCall& call) {
     Room& room = m_rooms[call.roomId];
     room.sessions.erase(call.userId);
     ChangeUser(call.roomId, room, {call.userId}, false);
-    return Reply(0, Json([&](JsonWriter& json) { Add(json, "room_id", call.roomId); }));
+    return RoomCall::Reply(0, Json([&](JsonWriter& json) { Add(json, "room_id", call.roomId); }));
 }
 
-Answer RoomService::Heartbeat(const Call& call) {
+Answer RoomService::Heartbeat(const RoomCall& call) {
     const Room& room = m_rooms[call.roomId];
-    return Reply(0, Json([&](JsonWriter& json) {
-                     Add(json, "room_id", call.roomId);
-                     Add(json, "stream_seq", room.streamSeq);
-                     Add(json, "user_seq", room.userSeq);
-                     Add(json, "online_count", int64_t(room.users.size()));
-                     Add(json, "hb_interval", m_intervalMs);
-                     Add(json, "hb_timeout", m_timeoutMs);
-                 }));
+    return RoomCall::Reply(0, Json([&](JsonWriter& json) {
+                               Add(json, "room_id", call.roomId);
+                               Add(json, "stream_seq", room.streamSeq);
+                               Add(json, "user_seq", room.userSeq);
+                               Add(json, "online_count", int64_t(room.users.size()));
+                               Add(json, "hb_interval", m_intervalMs);
+                               Add(json, "hb_timeout", m_timeoutMs);
+                               AddWindows(json);
+                               if (AddToHeartbeat) AddToHeartbeat(call.roomId, json);
+                           }));
 }
 
-Answer RoomService::StreamList(const Call& call) {
-    if (call.Number("push_subcmd") != 2004) return Reply(kBadRequest);
-    const Room& room = m_rooms[call.roomId];
-    const std::string message = Json([&](JsonWriter& json) {
-        Add(json, "stream_seq", room.streamSeq);
-        AddStreams(json, room.streams);
-    });
-    return Reply(0, Json([&](JsonWriter& json) {
-                     Add(json, "room_id", call.roomId);
-                     Add(json, "push_message", message);
-                 }));
+void RoomService::AddWindows(JsonWriter& json) const {
+    Add(json, "bigim_time_window", m_bigRoomWindowMs);
+    Add(json, "dati_time_window", m_relayWindowMs);
 }
 
-Answer RoomService::UserList(const Call& call) {
+Answer RoomService::StreamRequest(const RoomCall& call) {
+    Room& room = m_rooms[call.roomId];
+    const auto contents = call.Contents();
+    const auto text = [&](const char* key) {
+        return contents.HasMember(key) ? std::string(contents[key].GetString()) : "";
+    };
+    const std::string streamId = text("stream_id");
+    switch (call.Number("push_subcmd")) {
+        case 2001:
+        case 2003:
+            ChangeStream(call.roomId, {call.userId, streamId, text("extra_info")}, call.userId);
+            break;
+        case 2002:
+            EndStream(call.roomId, streamId, call.userId);
+            break;
+        case 2004:
+            return call.ReplyContents(Json([&](JsonWriter& json) {
+                Add(json, "stream_seq", room.streamSeq);
+                AddStreams(json, room.streams);
+            }));
+        default:
+            return RoomCall::Reply(kBadRequest);
+    }
+    const auto known = std::find_if(room.streams.begin(), room.streams.end(),
+                                    [&](const RoomStream& s) { return s.streamId == streamId; });
+    return call.ReplyContents(Json([&](JsonWriter& json) {
+        Add(json, "stream_sid", "sid-" + streamId);
+        Add(json, "stream_ver", known == room.streams.end() ? 0 : known->version);
+    }));
+}
+
+Answer RoomService::UserList(const RoomCall& call) {
     const Room& room = m_rooms[call.roomId];
     std::vector<User> users = room.users;
     if (call.Number("sort_type") == 1) std::reverse(users.begin(), users.end());
     const size_t first = std::min(size_t(call.Number("user_index")), users.size());
     const size_t end = std::min(first + m_pageSize, users.size());
-    return Reply(0, Json([&](JsonWriter& json) {
-                     Add(json, "room_id", call.roomId);
-                     Add(json, "server_user_index", users.empty() ? 0 : int64_t(users.size()) - 1);
-                     Add(json, "ret_user_index", end == 0 ? 0 : int64_t(end) - 1);
-                     Add(json, "server_user_seq", room.userSeq);
-                     AddArray(
-                         json, "user_list",
-                         std::vector<User>(users.begin() + long(first), users.begin() + long(end)),
-                         [&](const User& user) {
-                             Add(json, "id_name", user.id);
-                             Add(json, "nick_name", user.name);
-                             Add(json, "role", user.role);
-                         });
-                 }));
+    return RoomCall::Reply(
+        0, Json([&](JsonWriter& json) {
+            Add(json, "room_id", call.roomId);
+            Add(json, "server_user_index", users.empty() ? 0 : int64_t(users.size()) - 1);
+            Add(json, "ret_user_index", end == 0 ? 0 : int64_t(end) - 1);
+            Add(json, "server_user_seq", room.userSeq);
+            AddArray(json, "user_list",
+                     std::vector<User>(users.begin() + long(first), users.begin() + long(end)),
+                     [&](const User& user) {
+                         Add(json, "id_name", user.id);
+                         Add(json, "nick_name", user.name);
+                         Add(json, "role", user.role);
+                     });
+        }));
 }
 
-void RoomService::PushToRoom(const Room& room, int subCommand, const std::string& payload) {
+void RoomService::PushToRoom(const Room& room, int subCommand, const std::string& payload,
+                             const std::string& exceptUserId) {
     if (!m_isPushing) return;
     for (const auto& [userId, session] : room.sessions)
+        if (userId != exceptUserId) PushTo(session, subCommand, payload);
+}
+
+void RoomService::PushTo(const Session& session, int subCommand, const std::string& payload) {
+    // Those of big rooms come together with others.
+    if (subCommand == 14001) {
+        m_push.PushMerged(session.uid, {{uint32_t(subCommand), payload}});
+    } else {
         m_push.Push(session.uid, uint32_t(subCommand), payload);
+    }
+}
+
+void RoomService::PushToOthers(const RoomCall& call, int subCommand, const std::string& payload) {
+    PushToRoom(m_rooms[call.roomId], subCommand, payload, call.userId);
+}
+
+void RoomService::PushToUser(const std::string& roomId, const std::string& userId, int subCommand,
+                             const std::string& payload) {
+    const auto& sessions = m_rooms[roomId].sessions;
+    const auto session = sessions.find(userId);
+    if (m_isPushing && session != sessions.end()) PushTo(session->second, subCommand, payload);
 }
 
 void RoomService::PushStream(const std::string& roomId, Room& room, int subCommand,
-                             const RoomStream& stream) {
+                             const RoomStream& stream, const std::string& exceptUserId) {
     ++room.streamSeq;
     PushToRoom(room, subCommand, Json([&](JsonWriter& json) {
                    Add(json, "room_id", roomId);
                    Add(json, "stream_seq", room.streamSeq);
                    AddStreams(json, {stream});
-               }));
+               }),
+               exceptUserId);
 }
 
 void RoomService::ChangeUser(const std::string& roomId, Room& room, const User& user,
@@ -258,19 +299,29 @@ void RoomService::ChangeUser(const std::string& roomId, Room& room, const User& 
 
 void RoomService::AddStream(const std::string& roomId, const RoomStream& stream) {
     std::lock_guard lock(m_mutex);
+    ChangeStream(roomId, stream, "");
+}
+
+void RoomService::ChangeStream(const std::string& roomId, const RoomStream& stream,
+                               const std::string& exceptUserId) {
     Room& room = m_rooms[roomId];
     for (RoomStream& known : room.streams) {
         if (known.streamId != stream.streamId) continue;
         known.extraInfo = stream.extraInfo;
         ++known.version;
-        return PushStream(roomId, room, 12003, known);
+        return PushStream(roomId, room, 12003, known, exceptUserId);
     }
     room.streams.push_back(stream);
-    PushStream(roomId, room, 12001, stream);
+    PushStream(roomId, room, 12001, stream, exceptUserId);
 }
 
 void RoomService::RemoveStream(const std::string& roomId, const std::string& streamId) {
     std::lock_guard lock(m_mutex);
+    EndStream(roomId, streamId, "");
+}
+
+void RoomService::EndStream(const std::string& roomId, const std::string& streamId,
+                            const std::string& exceptUserId) {
     Room& room = m_rooms[roomId];
     const auto known =
         std::find_if(room.streams.begin(), room.streams.end(),
@@ -279,7 +330,7 @@ void RoomService::RemoveStream(const std::string& roomId, const std::string& str
     RoomStream removed = *known;
     ++removed.version;  // clients ignore what is no newer than they know
     room.streams.erase(known);
-    PushStream(roomId, room, 12002, removed);
+    PushStream(roomId, room, 12002, removed, exceptUserId);
 }
 
 std::vector<RoomStream> RoomService::Streams(const std::string& roomId) const {
@@ -338,6 +389,12 @@ void RoomService::SetHeartbeat(int intervalMs, int timeoutMs) {
     m_timeoutMs = timeoutMs;
 }
 
+void RoomService::SetWindows(int bigRoomMs, int relayMs) {
+    std::lock_guard lock(m_mutex);
+    m_bigRoomWindowMs = bigRoomMs;
+    m_relayWindowMs = relayMs;
+}
+
 void RoomService::SetUserPageSize(unsigned size) {
     std::lock_guard lock(m_mutex);
     m_pageSize = size;
@@ -349,7 +406,7 @@ void RoomService::Override(const std::string& path, const Answer& answer, int co
 }
 
 void RoomService::OverrideCode(const std::string& path, int code, int count) {
-    Override(path, Reply(code), count);
+    Override(path, RoomCall::Reply(code), count);
 }
 
 void RoomService::EndOverride(const std::string& path) {

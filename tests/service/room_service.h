@@ -1,11 +1,14 @@
-// The room service's HTTP side: logins, heartbeats, stream and user lists of any number of rooms.
+// The room service's HTTP side: logins, heartbeats, streams and users of any number of rooms.
 // Rooms come into being when they are first named. What changes in a room is pushed to those of its
 // users who have a push connection.
 //
 // Any thread may call.
 #pragma once
 
+#include <rapidjson/document.h>
+
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <mutex>
 #include <optional>
@@ -14,6 +17,7 @@
 
 #include "service/cipher.h"
 #include "service/http_table.h"
+#include "service/json_text.h"
 #include "service/push_server.h"
 
 namespace standin {
@@ -23,6 +27,22 @@ struct RoomStream {
     std::string streamId;
     std::string extraInfo;
     int version = 1;
+};
+
+// One request, read.
+struct RoomCall {
+    rapidjson::Document json;
+    std::string roomId;
+    std::string userId;
+
+    std::string Text(const char* key) const;
+    int64_t Number(const char* key) const;
+    // The JSON text inside the request; an empty object without one.
+    rapidjson::Document Contents() const;
+
+    static Answer Reply(int code, const std::string& data = "{}");
+    // A success, with a JSON text inside.
+    Answer ReplyContents(const std::string& contents) const;
 };
 
 class RoomService {
@@ -40,6 +60,15 @@ public:
     static constexpr int kLoginAgain = 2001;     // 0x1007D1
 
     RoomService(HttpTable& http, const Secrets& secrets, PushServer& push);
+
+    // For services that add to the rooms: what they do with requests of logged-in users, and what
+    // they tell in heartbeats. Both are called under the rooms' lock, and may push.
+    using Operation = std::function<Answer(const RoomCall&)>;
+    void On(const std::string& path, Operation operation);
+    std::function<void(const std::string& roomId, JsonWriter&)> AddToHeartbeat;
+    void PushToOthers(const RoomCall& call, int subCommand, const std::string& payload);
+    void PushToUser(const std::string& roomId, const std::string& userId, int subCommand,
+                    const std::string& payload);
 
     // The room's streams. A stream that is there already changes its extra information.
     void AddStream(const std::string& room, const RoomStream& stream);
@@ -61,6 +90,8 @@ public:
     // Intervals that logins and heartbeats announce. The client lets 31 requests a minute pass to
     // each path: at least 2000 ms.
     void SetHeartbeat(int intervalMs, int timeoutMs);
+    // In which clients are to spread big-room messages and relays.
+    void SetWindows(int bigRoomMs, int relayMs);
     void SetUserPageSize(unsigned size);
 
     // Gives the next requests to the path this answer instead; a negative count: all of them.
@@ -88,30 +119,37 @@ private:
         int userSeq = 1;
         std::map<std::string, Session> sessions;  // by user ID
     };
-    struct Call;  // one request, read
-    using Operation = Answer (RoomService::*)(const Call&);
 
-    Answer Serve(const std::string& path, const std::string& body, Operation operation);
-    Answer Login(const Call& call);
-    Answer Logout(const Call& call);
-    Answer Heartbeat(const Call& call);
-    Answer StreamList(const Call& call);
-    Answer UserList(const Call& call);
+    Answer Serve(const std::string& path, const std::string& body, const Operation& operation);
+    Answer Login(const RoomCall& call);
+    Answer Logout(const RoomCall& call);
+    Answer Heartbeat(const RoomCall& call);
+    Answer StreamRequest(const RoomCall& call);
+    Answer UserList(const RoomCall& call);
+    void AddWindows(JsonWriter& json) const;
 
-    // With the lock held.
-    bool IsSigned(const Call& call) const;
-    void PushToRoom(const Room& room, int subCommand, const std::string& payload);
-    void PushStream(const std::string& roomId, Room& room, int subCommand,
-                    const RoomStream& stream);
+    // With the lock held. A user who changes something himself isn't told of it.
+    bool IsSigned(const RoomCall& call) const;
+    void PushToRoom(const Room& room, int subCommand, const std::string& payload,
+                    const std::string& exceptUserId = "");
+    void PushTo(const Session& session, int subCommand, const std::string& payload);
+    void PushStream(const std::string& roomId, Room& room, int subCommand, const RoomStream& stream,
+                    const std::string& exceptUserId);
+    void ChangeStream(const std::string& roomId, const RoomStream& stream,
+                      const std::string& exceptUserId);
+    void EndStream(const std::string& roomId, const std::string& streamId,
+                   const std::string& exceptUserId);
     void ChangeUser(const std::string& roomId, Room& room, const User& user, bool isThere);
 
     const Secrets m_secrets;
+    HttpTable& m_http;
     PushServer& m_push;
 
     mutable std::mutex m_mutex;
     std::map<std::string, Room> m_rooms;
     std::map<std::string, uint64_t> m_uids;  // by user ID
     std::map<std::string, std::vector<std::string>> m_requests;
+    std::map<std::string, Answer> m_answers;  // by request
     struct Replacement {
         Answer answer;
         int count = 0;
@@ -120,6 +158,8 @@ private:
     uint64_t m_lastSession = 0;
     int m_intervalMs = 2000;
     int m_timeoutMs = 10000;
+    int m_bigRoomWindowMs = 0;
+    int m_relayWindowMs = 0;
     unsigned m_pageSize = 100;
     bool m_isPushing = true;
 };

@@ -11,6 +11,7 @@
 #include "service/push_server.h"
 #include "service/report_service.h"
 #include "service/room_service.h"
+#include "service/talk_service.h"
 
 namespace standin {
 
@@ -22,6 +23,7 @@ public:
           report(http, secrets),
           live(http, secrets),
           room(http, secrets, push),
+          talk(room),
           m_appId(std::to_string(secrets.appId)) {}
     // The handlers use the services below the table, so the server ends first.
     ~ServiceStandin() { http.Stop(); }
@@ -64,6 +66,7 @@ public:
     ReportService report;
     LiveService live;
     RoomService room;
+    TalkService talk;
 
 private:
     const std::string m_appId;
