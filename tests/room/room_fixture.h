@@ -14,17 +14,17 @@
 
 namespace VUMO::ROOM {
 
-class RoomFixture {
-public:
-    static constexpr unsigned kAppID = 4711;
-    static constexpr const char* kSign = "0123456789abcdefSECRETPART";
+constexpr unsigned kAppID = 4711;
+constexpr char kSign[] = "0123456789abcdefSECRETPART";
 
+// The room module of this process, with the parts of the AV layer that it uses.
+class ModuleFixture {
+public:
     enum class Task { Main, Own };
 
-    explicit RoomFixture(Task task = Task::Main) {
-        EXPECT_TRUE(service.Start());
+    explicit ModuleFixture(const std::string& serviceHost, Task task = Task::Main) {
         AV::ServiceValues values = m_before;
-        values.alphaRoomHost = service.http.Host();
+        values.alphaRoomHost = serviceHost;
         AV::SetServiceValues(values);
         m_center = std::make_unique<BASE::CVumoHttpCenter>();
         m_center->Init(nullptr, av.mt.get());
@@ -37,19 +37,38 @@ public:
         SetUseAlphaEnv(true);
         UpdateDomainName("", "", false);
     }
-    ~RoomFixture() {
+    ~ModuleFixture() {
         DestroyPlatform();
         BASE::SetHttpCenter(nullptr);
         m_center.reset();
         AV::SetServiceValues(m_before);
     }
 
-    standin::ServiceStandin service{standin::SecretsOfLibrary(kAppID, kSign)};
     test::AVFixture av;
 
 private:
     const AV::ServiceValues m_before = AV::GetServiceValues();
     std::unique_ptr<BASE::CVumoHttpCenter> m_center;
+};
+
+struct StartedService : standin::ServiceStandin {
+    StartedService() : ServiceStandin(standin::SecretsOfLibrary(kAppID, kSign)) {
+        EXPECT_TRUE(Start());
+    }
+};
+
+class RoomFixture {
+public:
+    using Task = ModuleFixture::Task;
+    explicit RoomFixture(Task task = Task::Main) : m_module(service.http.Host(), task) {}
+
+    StartedService service;
+
+private:
+    ModuleFixture m_module;
+
+public:
+    test::AVFixture& av = m_module.av;
 };
 
 // One room with its callback, released at its end.
