@@ -1,6 +1,8 @@
 #include "room/callback_center.h"
 
+#include "av/settings/av_context.h"
 #include "av/settings/task_runner.h"
+#include "base/task_io.h"
 
 namespace VUMO::ROOM {
 
@@ -16,12 +18,14 @@ void CallbackCenter::SetCallbackInner(IVumoRoomCallback* callback, uint32_t seq)
 }
 
 void CallbackCenter::OnLogoutRoom(int error, const char* roomID) {
-    AV::PostToMainTask([weak = weak_from_this(), error, room = std::string(roomID)] {
+    const auto report = [weak = weak_from_this(), error, room = std::string(roomID)] {
         const auto self = weak.lock();
         if (!self) return;
         self->m_slot.Run(
             [&](IVumoRoomCallback& callback) { callback.OnLogoutRoom(error, room.c_str()); });
-    });
+    };
+    CVUMOTaskBase* const mt = AV::GetMainTask();  // null without an AV layer
+    AV::PostToTask(report, mt ? mt : vumotask_get_current());
 }
 
 }  // namespace VUMO::ROOM

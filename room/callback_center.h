@@ -22,7 +22,8 @@ public:
     // Null clears.
     void SetCallbackInner(IVumoRoomCallback* callback, uint32_t seq);
 
-    // Posted to "mt", also from there, and dropped when the centre is gone by then.
+    // Posted to "mt", also from there, and dropped when the centre is gone by then. Without an "mt"
+    // it is posted to the calling task.
     void OnLogoutRoom(int error, const char* roomID);
 
     // The other reports run at once; without a callback they are dropped.

@@ -1,0 +1,61 @@
+// The room interface without the layers that usually stand around it.
+#include <gmock/gmock.h>
+
+#include "room/pending_logouts.h"
+#include "room/room_fixture.h"
+
+namespace VUMO::ROOM {
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+
+// Only what an application calls: no AV layer was ever made.
+TEST(RoomAlone, MakesWhatItNeeds) {
+    const AV::ServiceValues before = AV::GetServiceValues();
+    StartedService service;
+    AV::ServiceValues values = before;
+    values.alphaRoomHost = service.http.Host();
+    AV::SetServiceValues(values);
+    InitPlatform(nullptr);
+    std::string sign = kSign;
+    InitSDK(kAppID, reinterpret_cast<unsigned char*>(sign.data()), int(sign.size()));
+    SetUseAlphaEnv(true);
+    {
+        TestRoom me;
+        me.Login("r");
+        EXPECT_THAT(me.recorder.Until("login 4131 r"), ElementsAre("login 4131 r")) << "no https";
+        UpdateDomainName("", "", false);
+        me.Login("r");
+        EXPECT_THAT(me.recorder.Until("login 0 r"), ElementsAre("login 0 r"));
+        me.room->LogoutRoom();
+        UninitSDK();
+        EXPECT_THAT(service.room.Users("r"), testing::IsEmpty()) << "the logout was sent";
+        EXPECT_THAT(me.recorder.Until("logout 0 r"), ElementsAre("logout 0 r"));
+    }
+    DestroyPlatform();
+    AV::SetServiceValues(before);
+}
+
+TEST(RoomAlone, ALoginWithoutAServiceIsAnswered) {
+    InitPlatform(nullptr);
+    InitSDK(0, nullptr, 0);
+    {
+        TestRoom me;
+        me.Login("r");
+        EXPECT_THAT(me.recorder.Until("login -1 r"), ElementsAre("login -1 r"));
+    }
+    DestroyPlatform();
+}
+
+TEST(RoomAlone, TheEndWaitsForALogoutButNotForLong) {
+    PendingLogouts pending;
+    EXPECT_TRUE(pending.Wait(0ms));
+    auto token = pending.Begin();
+    const auto other = token;
+    token.reset();
+    EXPECT_FALSE(pending.Wait(1ms));
+}
+
+}  // namespace
+}  // namespace VUMO::ROOM
