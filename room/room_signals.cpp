@@ -46,11 +46,14 @@ void RoomSignals::Send(const Signal& signal) {
         TV_LOG(ESYSLOG_ERROR, "[%s] has no receiver", signal.name);
         error = kRoomBadArgument;
     }
-    const char* const requestID = signal.requestID.c_str();
-    if (error) return (m_room.callbacks.*signal.report)(error, requestID, nullptr);
+    const auto report = [&callbacks = m_room.callbacks, report = signal.report](
+                            int result, const char* requestID, const char* roomID) {
+        (callbacks.*report)(result, requestID, roomID);
+    };
+    if (error) return report(error, signal.requestID.c_str(), nullptr);
 
-    TV_LOG(ESYSLOG_NOTICE, "[%s] requestId %s, %zu receivers, %zu bytes", signal.name, requestID,
-           receivers.size(), signal.text.size());
+    TV_LOG(ESYSLOG_NOTICE, "[%s] requestId %s, %zu receivers, %zu bytes", signal.name,
+           signal.requestID.c_str(), receivers.size(), signal.text.size());
     const std::string roomID = m_room.info.session.roomID;
     JsonObject contents = {{"request_id", signal.requestID},
                            {"room_id", roomID},
@@ -60,20 +63,20 @@ void RoomSignals::Send(const Signal& signal) {
     contents.insert(contents.end(), signal.contents.begin(), signal.contents.end());
     std::vector<AV::TaskMsg> msgs = signal.msgs;
     msgs.emplace_back("RoomId", roomID);
-    m_room.Ask({.path = "/tivora/signal",
-                .name = isCustom ? "SendCustomCommand" : signal.name,
-                .members = {{"push_subcmd", signal.command},
-                            {"dst_ids", std::move(receivers)},
-                            {"push_message", JsonText(contents)}},
-                .msgs = std::move(msgs),
-                .uploadStatistics = !isCustom},
-               [this, name = signal.name, report = signal.report,
-                requestID = signal.requestID](const RoomAnswer& answer) {
-                   TV_LOG(ESYSLOG_NOTICE, "[%s] errorCode %d, requestId %s", name, answer.result,
-                          requestID.c_str());
-                   const std::string room = m_room.info.session.roomID;
-                   (m_room.callbacks.*report)(answer.result, requestID.c_str(), room.c_str());
-               });
+    m_room.Ask(
+        {.path = "/tivora/signal",
+         .name = isCustom ? "SendCustomCommand" : signal.name,
+         .members = {{"push_subcmd", signal.command},
+                     {"dst_ids", std::move(receivers)},
+                     {"push_message", JsonText(contents)}},
+         .msgs = std::move(msgs),
+         .uploadStatistics = !isCustom},
+        [this, report, name = signal.name, requestID = signal.requestID](const RoomAnswer& answer) {
+            TV_LOG(ESYSLOG_NOTICE, "[%s] errorCode %d, requestId %s", name, answer.result,
+                   requestID.c_str());
+            const std::string room = m_room.info.session.roomID;
+            report(answer.result, requestID.c_str(), room.c_str());
+        });
 }
 
 // --- Joining the live show ---

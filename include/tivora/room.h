@@ -32,6 +32,7 @@ public:
     virtual void SetCustomToken(const char* token) = 0;
     virtual bool LoginRoom(const char* userID, const char* userName, VumoRoomRole role,
                            const char* roomID, const char* roomName) = 0;
+    // UninitSDK waits up to a second for it to be sent. Without a login no callback comes.
     virtual bool LogoutRoom() = 0;
 
     virtual bool RequestJoinLive(char* requestID, unsigned size) = 0;
@@ -51,6 +52,7 @@ public:
                                  const char* extraInfo, const char* title) = 0;
     virtual int UpdateStreamExtraInfo(const char* streamID, const char* extraInfo) = 0;
 
+    // Both: lists come by OnUserUpdate, and none when the service gives none.
     virtual bool GetUserList() = 0;
     virtual bool GetLatestUserList() = 0;
 
@@ -68,7 +70,8 @@ public:
     virtual bool SendBigRoomMessage(int seq, VumoMessageType type, VumoMessageCategory category,
                                     const char* content) = 0;
     virtual bool Relay(int seq, VumoRelayType type, const char* data) = 0;
-    // At most 128 bytes of type and 10240 of content.
+    // At most 128 bytes of type and 10240 of content. Empty content is answered by
+    // kRoomNotLoggedIn.
     virtual bool SendReliableMessage(int seq, const char* type, const char* content) = 0;
     virtual bool GetReliableMessage(int seq, const char* type, unsigned latestSeq) = 0;
 
