@@ -185,7 +185,7 @@ int ActivateVideoPlayStream(int channel, bool active, VideoStreamLayer layer) {
 
 void SetPlayVolume(int volume, int channel) {
     TV_LOG(ESYSLOG_NOTICE, "[SetPlayVolume], volume: %d, chnIdx: %d", volume, channel);
-    if (auto* impl = Impl(__func__)) impl->Media().SetPlayVolume(volume, channel);
+    if (auto* impl = Impl(__func__)) impl->Mix().SetPlayVolume(volume, channel);
 }
 
 bool EnableStreamVideoDecode(int channel, bool enable) {
@@ -233,15 +233,13 @@ bool StopRecord(int channel, bool isExternal, int reason) {
 bool PauseRecord() {
     TV_LOG(ESYSLOG_NOTICE, "%s", __func__);
     auto* impl = Impl(__func__);
-    if (impl) impl->Mix().PauseRecord();
-    return impl != nullptr;
+    return impl && impl->Mix().PauseRecord();
 }
 
 bool ResumeRecord() {
     TV_LOG(ESYSLOG_NOTICE, "%s", __func__);
     auto* impl = Impl(__func__);
-    if (impl) impl->Mix().ResumeRecord();
-    return impl != nullptr;
+    return impl && impl->Mix().ResumeRecord();
 }
 
 bool GetMuxerStatus(int channel, MuxerStatus& status) {

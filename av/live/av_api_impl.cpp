@@ -104,6 +104,9 @@ VumoAVApiImpl::VumoAVApiImpl()
                 [this](AVE::EngineMode mode) { StartEngineIfNeeded(mode); }),
       m_streams(*m_liveShow, m_engine, m_setting,
                 [this] { StartEngineIfNeeded(AVE::EngineMode::RecordOnly); }),
+      m_mix(m_engine, [this] { StopEngine(); }),
+      m_external(m_engine, m_records, m_mix, m_callbacks),
+      m_media(m_engine, m_callbacks),
       m_config(m_setting, m_compCenter.GetEngineSetting(), m_engine) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::VumoAVApiImp] enter");
     SetEngineAccess({.setConfig = [](const char* text) { AVE::GetEngineConfig().SetConfig(text); },
@@ -181,10 +184,13 @@ void VumoAVApiImpl::DoInitSDK(unsigned appID, const AppSignature& signature) {
 void VumoAVApiImpl::CreateVE() {
     TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::CreateVE] enter");
     m_compCenter.GetEngineSetting().ConfigEngineBeforeCreate();
-    if (!m_engine.Create())
+    if (!m_engine.Create()) {
         TV_LOG(ESYSLOG_ERROR, "[VumoAVApiImpl::CreateVE] CREATE VE FAILED!");
-    else
-        m_config.ConfigureNewEngine();
+        return;
+    }
+    m_config.ConfigureNewEngine();
+    m_mix.ConfigureNewEngine();
+    m_media.ConfigureNewEngine();
 }
 
 void VumoAVApiImpl::InitModule(unsigned appID, const AppSignature& signature) {
@@ -274,7 +280,10 @@ unsigned VumoAVApiImpl::StartEngine(AVE::EngineMode mode) {
            result, int(mode));
     m_collector.SetTaskFinished(seq, result, "");
     m_engineStarted = result == 0;
-    if (m_engineStarted) m_streams.HandleEngineStart();
+    if (m_engineStarted) {
+        m_streams.HandleEngineStart();
+        m_media.HandleEngineStart(mode);
+    }
     return unsigned(result);
 }
 
@@ -286,7 +295,10 @@ void VumoAVApiImpl::StopEngine() {
     const uint32_t seq = NextGlobalSeq();
     m_collector.SetTaskStarted(seq, "StopEngine");
     TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StopEngine] enter");
+    m_external.HandleEngineStop();
     m_records.HandleEngineStop();
+    m_mix.HandleEngineStop();
+    m_media.HandleEngineStop();
     m_engine.Change("VumoAVApiImpl::StopEngine", [](auto& engine) { return engine.Stop(); });
     m_collector.SetTaskFinished(seq, 0, "");
     m_engineStarted = false;

@@ -99,12 +99,17 @@ void AvConfig::SetVideoFPS(int fps) {
     RunOnMainTask([this, fps] {
         TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetVideoFPS] %d", fps);
         m_setting.videoFps.Set(uint32_t(fps));
+        m_engine.Use("VumoAVApiImpl::SetVideoFPS",
+                     [&](auto& engine) { return engine.SetVideoFps(fps); });
     });
 }
+
 void AvConfig::SetVideoBitrate(int bitrate) {
     RunOnMainTask([this, bitrate] {
         TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetVideoBitrate] %d", bitrate);
         m_setting.videoBitrate.Set(uint32_t(bitrate));
+        m_engine.Use("VumoAVApiImpl::SetVideoBitrate",
+                     [&](auto& engine) { return engine.SetVideoBitrate(bitrate); });
     });
 }
 
@@ -114,11 +119,19 @@ void AvConfig::SetMediaSideCallback(void* user, AVE::CEngine::MediaSideFunction 
     RunOnMainTask([this, user, callback] {
         m_mediaSideUser = user;
         m_mediaSideCallback = callback;
-        if (m_engine.Exists()) ConfigureNewEngine();
+        if (m_engine.Exists()) ConnectMediaSide();
     });
 }
 
 void AvConfig::ConfigureNewEngine() {
+    ConnectMediaSide();
+    m_engine.Use("VumoAVApiImpl::InitVE", [&](auto& engine) {
+        engine.SetVideoFps(int(m_setting.videoFps.Get()));
+        return engine.SetVideoBitrate(int(m_setting.videoBitrate.Get()));
+    });
+}
+
+void AvConfig::ConnectMediaSide() {
     m_engine.Use("VumoAVApiImpl::SetMediaSideCallback", [&](auto& engine) {
         return engine.SetMediaSideCallback(m_mediaSideCallback, m_mediaSideUser);
     });

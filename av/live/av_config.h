@@ -27,7 +27,7 @@ public:
     void SetPlatformInfo(const std::string& info);
     void SetUseTestEnv(bool test);
     void SetUseAlphaEnv(bool alpha);
-    // Kept for the mixer, which this build lacks.
+    // Of a mixed record that says nothing else.
     void SetVideoFPS(int fps);
     void SetVideoBitrate(int bitrate);
     // Every engine gets it, also one created later.
@@ -37,6 +37,8 @@ public:
     void ConfigureNewEngine();
 
 private:
+    void ConnectMediaSide();
+
     Setting& m_setting;
     EngineSetting& m_engineSetting;
     EngineOwner& m_engine;

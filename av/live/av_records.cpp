@@ -11,7 +11,6 @@ namespace VUMO::AV {
 namespace {
 
 constexpr char kTag[] = "Impl";
-constexpr int kMixedRecord = -1;
 constexpr int kMuxerOutToCallback = 2;  // paths are only names then
 
 int EngineChannel(int channel, bool isExternal) {
@@ -30,10 +29,9 @@ AvRecords::AvRecords(EngineOwner& engine, EngineNotices& notices, CVumoLiveShow&
       m_startEngineIfNeeded(std::move(startEngineIfNeeded)) {}
 
 // Programs that only record single streams need not know the engine's modes.
-AVE::EngineMode AvRecords::ModeFor(int engineChannel, int mixAttachMp3) const {
+AVE::EngineMode AvRecords::ModeFor(int engineChannel) const {
     const bool isExternal = engineChannel >= AVE::GetMaxChannels();
-    if (engineChannel != kMixedRecord && !isExternal) return AVE::EngineMode::RecordOnly;
-    if (mixAttachMp3 != 0) return AVE::EngineMode::MixAndRecordAttachMp3;
+    if (engineChannel != AVE::kMixedChannel && !isExternal) return AVE::EngineMode::RecordOnly;
     const bool alsoSingle = isExternal || m_setting.singleAndMixRecordMode.Get();
     return alsoSingle ? AVE::EngineMode::MixAndSingle : AVE::EngineMode::MixAndRecord;
 }
@@ -43,7 +41,11 @@ void AvRecords::StartRecord(const std::string& path, int channel, int muxerStrea
                             const RecordConfig& config) {
     channel = EngineChannel(channel, isExternal);
     RunOnMainTask([=, this] {
-        m_startEngineIfNeeded(ModeFor(channel, mixAttachMp3));
+        m_startEngineIfNeeded(ModeFor(channel));
+        if (isExternal)
+            m_engine.Use("VumoAVApiImpl::StartRecord", [&](auto& engine) {
+                return engine.SetExternalVideoBitrate(config.externalVideoBitrate, channel);
+            });
         DoStartRecord(channel, {.path = path,
                                 .streams = uint8_t(muxerStreamType),
                                 .seconds = fragmentSeconds,
@@ -130,7 +132,8 @@ void AvRecords::NotifyRecordEnd(int engineChannel, const std::string& streamID, 
         reason = ended->reason;
     if (engineChannel >= AVE::GetMaxChannels())
         return m_callbacks.OnExternalRecordEnd(engineChannel, ended->path.c_str(), reason);
-    m_callbacks.OnRecordEnd(streamID.c_str(), ended->path.c_str(), reason);
+    const bool isMixed = engineChannel == AVE::kMixedChannel;
+    m_callbacks.OnRecordEnd(isMixed ? nullptr : streamID.c_str(), ended->path.c_str(), reason);
 }
 
 void AvRecords::EnableSingleAndMixRecordMode(bool enable) {

@@ -30,6 +30,8 @@ public:
     void StartRecord(const std::string& path, int channel, int muxerStreamType, int fragmentSeconds,
                      bool isExternal, int mixAttachMp3, const RecordConfig& config);
     void StopRecord(int channel, bool isExternal, int reason);
+    // Also while a stopped one still closes its files. On "mt".
+    bool HasRecord(int engineChannel) const { return m_records.Has(engineChannel); }
     // Reports a record's end, once: later notices of the same record find nothing.
     // An empty path means the channel's newest record.
     void NotifyRecordEnd(int engineChannel, const std::string& streamID, int reason,
@@ -52,7 +54,7 @@ public:
     unsigned GetMuxerLastSideInfoTime(int channel);
 
 private:
-    AVE::EngineMode ModeFor(int engineChannel, int mixAttachMp3) const;
+    AVE::EngineMode ModeFor(int engineChannel) const;
     void DoStartRecord(int channel, const AVE::RecordSettings& record);
     void WaitForFinishedRecord(int engineChannel);
 

@@ -24,7 +24,8 @@ bool IsPlayChannel(int channel) {
 }  // namespace
 
 std::string EngineNotices::StreamOf(int channel) const {
-    return IsPlayChannel(channel) ? m_show.GetPlayStreamID(channel) : "";
+    if (IsPlayChannel(channel)) return m_show.GetPlayStreamID(channel);
+    return channel >= 0 ? m_records.externalStreamID(channel) : "";
 }
 
 void EngineNotices::AVE_OnPlayBegin(int channel, const char* url, uint64_t veSeq) {
@@ -100,8 +101,9 @@ void EngineNotices::AVE_OnRecordBegin(int channel, const char* path) {
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [CVumoLiveShow::AVE_OnRecordBegin] chnIdx: %d, path_and_name: %s", channel,
            Text(path).c_str());
-    PostRecordNotice([streamID = RecordedStream(channel), path = Text(path)] {
-        GetCallbackCenter().OnRecordBegin(streamID.c_str(), path.c_str());
+    const bool isMixed = channel == AVE::kMixedChannel;
+    PostRecordNotice([isMixed, streamID = RecordedStream(channel), path = Text(path)] {
+        GetCallbackCenter().OnRecordBegin(isMixed ? nullptr : streamID.c_str(), path.c_str());
     });
 }
 
@@ -147,9 +149,7 @@ void EngineNotices::OnRecordFilePath(int channel, const char* path, int kind, un
         TV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::OnRecordFilePath] file path is empty");
         return;
     }
-    const bool isExternal = channel >= 0 && !IsPlayChannel(channel);
-    const std::string streamID =
-        isExternal ? m_records.externalStreamID(channel) : RecordedStream(channel);
+    const std::string streamID = RecordedStream(channel);
     if (streamID.empty() && channel >= 0) {
         TV_LOG(
             ESYSLOG_WARNING,

@@ -24,6 +24,7 @@ public:
     bool Stop(int channel, int reason);
     void StopAll();  // the engine ends them itself
 
+    bool Has(int channel) const { return m_channels.count(channel) > 0; }
     bool IsRecording(const std::string& path) const;
     // Also of a record that was stopped, until its end is taken.
     bool Uses(int channel, const std::string& path) const;

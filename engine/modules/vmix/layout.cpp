@@ -261,9 +261,12 @@ int CLayout::SetLayoutTimecode(int width, int height, int alignment) {
     const Edit edit(*this, Edit::kNothing);
     Log("[Info] engine -- set layout timecode, layout info size: %d*%d, align %d.\n", Even(width),
         Even(height), alignment);
+    if (width < 1 || height < 1) {
+        edit->timecode = nullptr;
+        return 0;
+    }
     auto timecode = std::make_shared<CTimecode>();
-    if (height < 1 || !timecode->Init(m_fontFile.c_str(), std::min(height, edit->height)))
-        return -1;
+    if (!timecode->Init(m_fontFile.c_str(), std::min(height, edit->height))) return -1;
     edit->timecode = std::move(timecode);
     return 0;
 }

@@ -81,8 +81,8 @@ public:
     // For labels and timecode. Holds for the first label and what comes after it; later changes
     // don't reach labels.
     int SetFontFile(const char* path);
-    // Shows date and time in characters of this height at the top right, from now on. Width and
-    // alignment are only logged.
+    // Shows date and time in characters of this height at the top right, from now on. Alignment is
+    // only logged. A width or height below 1 removes it.
     int SetLayoutTimecode(int width, int height, int alignment);
     // 1 to 1000 bytes without a start code in them; null removes them.
     int SetLayoutInfo(const uint8_t* data, int length, uint8_t sendInSei);

@@ -128,6 +128,7 @@ public:
     std::vector<int> events;
     std::map<std::string, std::vector<VUMO::AV::PlayQuality>> qualities;
     std::map<std::string, Record> records;
+    std::vector<std::pair<int, AVE::CExternalDataSource*>> externalSources;
 
 private:
     template <class Action>
@@ -173,13 +174,22 @@ private:
     void OnRecordBegin(const char* stream, const char* path) override {
         Change("record begin", [&] {
             ++records[path].begun;
-            records[path].stream = stream;
+            records[path].stream = stream ? stream : "null";
         });
     }
     void OnRecordEnd(const char* stream, const char* path, int reason) override {
         Change("record end", [&] {
             records[path].ends.push_back(reason);
-            records[path].stream = stream;
+            records[path].stream = stream ? stream : "null";
+        });
+    }
+    void OnExternalMediaDataSource(int index, AVE::CExternalDataSource* source) override {
+        Change("external source", [&] { externalSources.push_back({index, source}); });
+    }
+    void OnExternalRecordEnd(int index, const char* path, int reason) override {
+        Change("record end", [&] {
+            records[path].ends.push_back(reason);
+            records[path].stream = "external " + std::to_string(index);
         });
     }
     void OnRecordData(const char*, const void*, unsigned) override {

@@ -2,7 +2,10 @@
 // notifies when the test says so.
 #pragma once
 
+#include <array>
 #include <atomic>
+#include <functional>
+#include <memory>
 #include <mutex>
 #include <string>
 #include <utility>
@@ -47,6 +50,10 @@ public:
     std::atomic<double> bytesPerQuery{100000};  // what arrives between two looks
     std::atomic<bool> refusesRecords{false};
     std::atomic<bool> begins{false};  // every play at once
+    std::array<std::atomic<int>, 15> volumes{};
+    std::array<std::atomic<bool>, 15> decodes{};
+    std::function<void(int channel, const AVE::MediaFrame&)> onPicture;
+    std::shared_ptr<AVE::CExternalDataSource> externalSource;
 
     int Init() override { return 0; }
     int Uninit() override { return 0; }
@@ -98,6 +105,24 @@ public:
     int FinishRecord(int) override { return 0; }
     int StopRecord(int) override { return 0; }
     AVE::CLayout& Layout() override { return m_layout; }
+    int SetPlayVolume(int volume, int channel) override {
+        if (channel >= 0) volumes.at(size_t(channel)) = volume;
+        return 0;
+    }
+    int PauseRecord() override { return 0; }
+    int SetVideoFrameCallback(VideoFrameFunction function, void* user) override {
+        onPicture = [=](int channel, const AVE::MediaFrame& frame) {
+            function(user, channel, frame);
+        };
+        return 0;
+    }
+    int EnableVideoDecodeInFeatureRecord(int channel, bool enable) override {
+        decodes.at(size_t(channel)) = enable;
+        return 0;
+    }
+    std::shared_ptr<AVE::CExternalDataSource> GetExternalDataSource(int) override {
+        return externalSource;
+    }
     int GetMuxerStatus(AVE::MuxerStatus*, int) override { return -1; }
     uint32_t GetMuxerLastSideInfoTime(int) override { return 0; }
 

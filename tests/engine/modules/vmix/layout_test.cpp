@@ -253,7 +253,6 @@ TEST_F(Layout, TimecodeStandsAtTheTopRight) {
     mixer.SetAlwaysOutput(false);
     EXPECT_EQ(layout.SetLayoutTimecode(200, 20, 0), -1) << "no font";
     layout.SetFontFile(kFont);
-    EXPECT_EQ(layout.SetLayoutTimecode(200, 0, 0), -1);
     EXPECT_EQ(layout.SetLayoutTimecode(200, 21, 0), 0);
     const MediaFrame picture = Compose();
     const LayoutRect place{20, 60, 42, 300};
