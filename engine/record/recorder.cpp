@@ -2,15 +2,14 @@
 
 #include "engine/framework/engine_config.h"
 #include "engine/framework/log.h"
-#include "engine/framework/tick_ms.h"
 
 namespace AVE {
 namespace {
 
 constexpr int64_t kMs = 10000;
 constexpr int64_t kSecond = 1000 * kMs;
-constexpr int kFirstVideoWaitMs = 1500;
-constexpr int kVideoWaitMs = 1000;
+constexpr int64_t kFirstVideoWait = 1500 * kMs;
+constexpr int64_t kVideoWait = 1000 * kMs;
 constexpr uint32_t kLogEvery = 20;
 constexpr uint32_t kLogMovedEvery = 200;
 
@@ -46,6 +45,7 @@ int CRecorder::StartRecord(RecordSettings settings) {
         m_sideInfo.SetMediaSideFlags(true, false, 1, CMediaSideInfoSender::kInVideoFrame);
         m_sideInfo.ClearQueue();
         m_inserted = 0;
+        m_soundAloneSince.reset();
     }
     return m_muxer.Start(std::move(settings));
 }
@@ -56,7 +56,6 @@ int CRecorder::StopRecord() {
     std::lock_guard lock(m_mutex);
     m_hadVideo = false;
     m_videoAbsent = false;
-    m_lastVideoMs = GetTickMs();
     return 0;
 }
 
@@ -107,7 +106,7 @@ int CRecorder::OnVideo(MediaFrame& frame) {
     KeepRising(frame);
     m_hadVideo = true;
     m_videoAbsent = false;
-    m_lastVideoMs = GetTickMs();
+    m_soundAloneSince.reset();
     if (m_carrierFormat) {
         m_carrierFormat = false;
         m_muxer.OnVideoFormat(m_videoFormat);
@@ -144,10 +143,10 @@ int CRecorder::OnAudio(MediaFrame& frame) {
 
 void CRecorder::SendSideInfoAlone(int64_t audioTs) {
     std::lock_guard lock(m_mutex);
+    if (!m_soundAloneSince || audioTs < *m_soundAloneSince) m_soundAloneSince = audioTs;
     if (m_sideInfo.IsQueueEmpty()) return;
     if (!m_videoAbsent) {
-        const int wait = m_hadVideo ? kVideoWaitMs : kFirstVideoWaitMs;
-        if (m_lastVideoMs != 0 && ElapsedMs(m_lastVideoMs, GetTickMs()) <= wait) return;
+        if (audioTs - *m_soundAloneSince <= (m_hadVideo ? kVideoWait : kFirstVideoWait)) return;
         m_videoAbsent = true;
     }
     int64_t ts = audioTs;

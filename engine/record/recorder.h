@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "engine/framework/module_base.h"
@@ -70,7 +71,7 @@ private:
     bool m_carrierFormat = false;  // the muxer was last told the format of a side-info frame
     bool m_hadVideo = false;       // since the last stop
     bool m_videoAbsent = false;
-    uint32_t m_lastVideoMs = 0;  // or of the last stop
+    std::optional<int64_t> m_soundAloneSince;  // the time of the first sound since the last picture
     int64_t m_lastVideoTs = 0;
     uint32_t m_inserted = 0;
     uint32_t m_sentAlone = 0;

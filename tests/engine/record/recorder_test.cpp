@@ -100,17 +100,26 @@ TEST(Recorder, PutsSideInformationIntoTheVideo) {
     EXPECT_EQ(CountFrames(dir.File("a.flv"), "v"), 200);
 }
 
+// Once it is clear that no picture comes: until then it waits for the first one.
 TEST(Recorder, CarriesSideInformationWithoutVideo) {
     const TempDir dir;
     const Clip clip = EncodeClip().Only(false);
     Fixture f;
     f.audio.Send(clip.audio);
-    f.Start(dir.File("a.flv"));
-    f.PushSideInfo("WXYZ");
-    f.Push(clip);
-    f.recorder.StopRecord();
-    EXPECT_TRUE(HoldsSideInfo(dir.File("a.flv"), "WXYZ"));
-    EXPECT_EQ(CountFrames(dir.File("a.flv"), "a"), clip.Count(false));
+    for (const int seconds : {1, 4}) {
+        const std::string path = dir.File(std::to_string(seconds) + ".flv");
+        f.Start(path);
+        f.PushSideInfo("WXYZ");
+        int count = 0;
+        for (const Clip::Frame& frame : clip.frames) {
+            if (frame.dts >= seconds * 10000000) break;
+            f.Push(frame);
+            ++count;
+        }
+        f.recorder.StopRecord();
+        EXPECT_EQ(HoldsSideInfo(path, "WXYZ"), seconds == 4);
+        EXPECT_EQ(CountFrames(path, "a"), count);
+    }
 }
 
 TEST(Recorder, LeavesOutMutedAudioOnRequest) {
