@@ -9,7 +9,6 @@ namespace VUMO::TIVORA {
 namespace {
 
 constexpr char kTag[] = "TVImpl";
-constexpr std::chrono::seconds kLogoutTime(2);
 constexpr int kNotForApplications = 104;  // a connection error that is left out
 
 int KickOutCode(unsigned reason) {
@@ -101,10 +100,9 @@ void RoomLogin::LoginNow() {
     ROOM::IVumoRoom* const room = m_room.Get();
     if (!room) return;
     const CurrentUser::Names user = m_user.GetOrMakeUp(m_appID);
-    m_logout = nullptr;  // a login outdates it
-    m_login.isSent = room->LoginRoom(user.id.c_str(), user.name.c_str(), m_login.role,
-                                     m_login.roomID.c_str(), m_login.roomName.c_str());
-    if (m_login.isSent) return;
+    if (room->LoginRoom(user.id.c_str(), user.name.c_str(), m_login.role, m_login.roomID.c_str(),
+                        m_login.roomName.c_str()))
+        return;
     const std::string roomID = std::exchange(m_login, {}).roomID;
     m_callbacks.OnLoginRoom(kErrorNotStarted, roomID.c_str(), nullptr, 0);
 }
@@ -131,23 +129,7 @@ void RoomLogin::Logout() {
         return;
     }
     TV_LOG(ESYSLOG_NOTICE, "KEY_LOGIN [VumoTivoraImpl::LogoutRoom] called loginRoom before");
-    ROOM::IVumoRoom* const room = m_room.Get();
-    if (!room) return;
-    if (login.isSent) {
-        m_logout = std::make_unique<std::promise<void>>();
-        m_logoutAnswer = m_logout->get_future();
-    }
-    room->LogoutRoom();
-}
-
-bool RoomLogin::WaitForLogout() {
-    std::shared_future<void> answer;
-    const bool mayWait = m_main.RunAndWait([&] {
-        if (m_logout) answer = m_logoutAnswer;
-    });
-    // A promise that is dropped counts as kept.
-    if (answer.valid() && !m_main.IsCurrent()) answer.wait_for(kLogoutTime);
-    return mayWait;
+    if (ROOM::IVumoRoom* const room = m_room.Get()) room->LogoutRoom();
 }
 
 // --- What the room reports ---
@@ -169,7 +151,6 @@ void RoomLogin::OnLogin(int error, const char* roomID,
 }
 
 void RoomLogin::OnLogout(int error, const char* roomID) {
-    m_logout = nullptr;
     if (roomID) m_callbacks.OnLogoutRoom(error, roomID);
 }
 

@@ -3,8 +3,6 @@
 // On "mt", but for the operations of the application.
 #pragma once
 
-#include <future>
-#include <memory>
 #include <string>
 #include <vector>
 
@@ -24,9 +22,6 @@ public:
     bool Login(const char* roomID, ROOM::VumoRoomRole role, const char* roomName);
     void SetConfig(bool audienceCreateRoom, bool userStateUpdate);
     void SetToken(const char* token);
-    // Gives a logout that was asked for the time to reach the service, but not long. On "mt", where
-    // its answer would come, it doesn't wait. False: the caller's thread may not wait.
-    bool WaitForLogout();
 
     // A new session of the SDK: its initialisation data are still to come.
     void Begin(unsigned appID);
@@ -53,7 +48,6 @@ private:
         std::string roomID;  // also set while the login is held
         std::string roomName;
         ROOM::VumoRoomRole role{};
-        bool isSent = false;  // by the room
     };
     // What the service's initialisation data said last.
     struct InitConfig {
@@ -74,8 +68,6 @@ private:
     bool m_userStateUpdate = false;
     InitConfig m_initConfig;
     Record m_login;
-    std::unique_ptr<std::promise<void>> m_logout;  // null: none waits for its answer
-    std::shared_future<void> m_logoutAnswer;
 };
 
 }  // namespace VUMO::TIVORA

@@ -4,12 +4,14 @@
 #include "av/settings/version.h"
 #include "base/task_io.h"
 #include "facade/log.h"
+#include "room/pending_logouts.h"
 #include "tivora/av.h"
 
 namespace VUMO::TIVORA {
 namespace {
 
 constexpr char kTag[] = "TVImpl";
+constexpr std::chrono::seconds kLogoutTime(2);
 
 }  // namespace
 
@@ -68,7 +70,10 @@ void VumoTivoraImpl::DoInitSDK(unsigned appID, const std::string& sign) {
 // In two steps: the ends of the records that the first one stops are reported between them.
 bool VumoTivoraImpl::UnInitSDK() {
     m_main.Start();
-    if (!m_login.WaitForLogout()) return false;
+    // A logout that was asked for gets some time to reach the service. On "mt" its answer couldn't
+    // come meanwhile.
+    if (!m_main.RunAndWait([] {})) return false;
+    if (!m_main.IsCurrent()) ROOM::GetPendingLogouts().Wait(kLogoutTime);
     const bool isStopped = m_main.RunAndWait([this] {
         if (m_isEnding) return;
         m_plays.StopAll();
