@@ -35,7 +35,7 @@ void AVReports::OnPlayStateUpdate(const char*, const char*, AV::VumoAVAPIState s
 }
 
 void AVReports::OnPlayQulityUpdate(const char* streamID, AV::PlayQuality quality) {
-    m_main.PostCall(m_plays, &Plays::OnQuality, Given(NameOf(streamID)), quality);
+    m_main.PostCall(m_plays, &Plays::OnQuality, TextOf(NameOf(streamID)), quality);
 }
 
 void AVReports::OnOrbexEvent(int event, AV::EventInfo* info) {
@@ -51,7 +51,7 @@ void AVReports::OnOrbexEvent(int event, AV::EventInfo* info) {
 // --- Records ---
 
 void AVReports::OnRecordBegin(const char* streamID, const char* path) {
-    m_callbacks.OnRecordBegin(Given(NameOf(streamID)), path);
+    m_callbacks.OnRecordBegin(TextOf(NameOf(streamID)), path);
 }
 
 void AVReports::OnRecordEnd(const char* streamID, const char* path, int reason) {
@@ -59,26 +59,26 @@ void AVReports::OnRecordEnd(const char* streamID, const char* path, int reason) 
 }
 
 void AVReports::OnRecordVideoSizeChanged(const char* streamID, int width, int height) {
-    m_callbacks.OnRecordVideoSizeChanged(Given(NameOf(streamID)), width, height);
+    m_callbacks.OnRecordVideoSizeChanged(TextOf(NameOf(streamID)), width, height);
 }
 
 void AVReports::OnRecordRemoteMicOperation(const char* streamID, int operation, int reason) {
-    m_callbacks.OnRecordRemoteMicOperation(Given(NameOf(streamID)), operation, reason);
+    m_callbacks.OnRecordRemoteMicOperation(TextOf(NameOf(streamID)), operation, reason);
 }
 
 void AVReports::OnRecordFilePath(const char* streamID, const char* path, int kind, unsigned first,
                                  unsigned second) {
-    m_callbacks.OnRecordFilePath(Given(NameOf(streamID)), path, kind, first, second);
+    m_callbacks.OnRecordFilePath(TextOf(NameOf(streamID)), path, kind, first, second);
 }
 
 // --- Media ---
 
 void AVReports::OnRecordData(const char* streamID, const void* data, unsigned length) {
-    m_media.OnRecordData(Given(NameOf(streamID)), data, length);
+    m_media.OnRecordData(TextOf(NameOf(streamID)), data, length);
 }
 
 void AVReports::OnRecordSeek(const char* streamID, long long offset, int whence) {
-    m_media.OnRecordSeek(Given(NameOf(streamID)), offset, whence);
+    m_media.OnRecordSeek(TextOf(NameOf(streamID)), offset, whence);
 }
 
 void AVReports::OnVideoDataCallback(const uint8_t* data, int length, int channel, int width,

@@ -26,6 +26,12 @@ void MainTask::Post(Job job) {
     AV::PostToMainTask(std::move(job));
 }
 
+void MainTask::PostReport(Job job) {
+    Post([this, session = m_session.load(), job = std::move(job)] {
+        if (session == m_session) job();
+    });
+}
+
 void MainTask::PostAhead(Job job) {
     ++m_aheadCount;
     Post([this, job = std::move(job)] {

@@ -138,16 +138,15 @@ bool RoomLogin::IsOf(const char* roomID) const {
     return roomID && m_login.roomID == roomID;
 }
 
-void RoomLogin::OnLogin(int error, const char* roomID,
-                        const std::vector<ROOM::VumoStreamInfo>& streams) {
+void RoomLogin::OnLogin(int error, const char* roomID, const ROOM::VumoStreamInfo* streams,
+                        unsigned count) {
     if (m_login.state != Record::State::LoggingIn || !IsOf(roomID)) {
         TV_LOG(ESYSLOG_WARNING, "[VumoTivoraImpl::OnLoginRoom] NOT WAITING THIS CALLBACK");
         return;
     }
     m_login.state = error == 0 ? Record::State::LoggedIn : Record::State::None;
     if (error == 0 && m_userStateUpdate && m_room) m_room.Get()->GetUserList();
-    m_callbacks.OnLoginRoom(error, roomID, streams.empty() ? nullptr : streams.data(),
-                            unsigned(streams.size()));
+    m_callbacks.OnLoginRoom(error, roomID, streams, count);
 }
 
 void RoomLogin::OnLogout(int error, const char* roomID) {
@@ -178,17 +177,16 @@ void RoomLogin::OnConnectState(ROOM::VumoConnectState state, int error, const ch
 }
 
 // Records of deleted streams go on until their media end.
-void RoomLogin::OnStreams(ROOM::VumoStreamUpdateType type,
-                          const std::vector<ROOM::VumoStreamInfo>& streams, const char* roomID) {
-    m_callbacks.OnStreamUpdate(type, streams.data(), unsigned(streams.size()),
-                               roomID ? roomID : "");
+void RoomLogin::OnStreams(ROOM::VumoStreamUpdateType type, const ROOM::VumoStreamInfo* streams,
+                          unsigned count, const char* roomID) {
+    m_callbacks.OnStreamUpdate(type, streams, count, roomID ? roomID : "");
 }
 
-void RoomLogin::OnUsers(const std::vector<ROOM::VumoUserInfo>& users, const char* roomID,
+void RoomLogin::OnUsers(const ROOM::VumoUserInfo* users, unsigned count, const char* roomID,
                         ROOM::VumoUserUpdateType type) {
-    if (users.empty() || !roomID) return;
+    if (count == 0 || !roomID) return;
     if (!IsOf(roomID)) TV_LOG(ESYSLOG_WARNING, "[VumoTivoraImpl::OnUserUpdate] NOT FOR THIS ROOM");
-    m_callbacks.OnUserUpdate(users.data(), unsigned(users.size()), type);
+    m_callbacks.OnUserUpdate(users, count, type);
 }
 
 void RoomLogin::OnOnlineCount(int count, const char* roomID) {

@@ -4,7 +4,6 @@
 #pragma once
 
 #include <string>
-#include <vector>
 
 #include "facade/callback_center.h"
 #include "facade/current_user.h"
@@ -31,13 +30,14 @@ public:
     // The session ends: nothing is known any more.
     void End();
     // What the room reports.
-    void OnLogin(int error, const char* roomID, const std::vector<ROOM::VumoStreamInfo>& streams);
+    void OnLogin(int error, const char* roomID, const ROOM::VumoStreamInfo* streams,
+                 unsigned count);
     void OnLogout(int error, const char* roomID);
     void OnKickOut(const char* roomID, unsigned reason);
     void OnConnectState(ROOM::VumoConnectState state, int error, const char* roomID);
-    void OnStreams(ROOM::VumoStreamUpdateType type,
-                   const std::vector<ROOM::VumoStreamInfo>& streams, const char* roomID);
-    void OnUsers(const std::vector<ROOM::VumoUserInfo>& users, const char* roomID,
+    void OnStreams(ROOM::VumoStreamUpdateType type, const ROOM::VumoStreamInfo* streams,
+                   unsigned count, const char* roomID);
+    void OnUsers(const ROOM::VumoUserInfo* users, unsigned count, const char* roomID,
                  ROOM::VumoUserUpdateType type);
     void OnOnlineCount(int count, const char* roomID);
 

@@ -47,4 +47,154 @@ void RoomReports::OnRecvStreamInfoUpdated(const ROOM::VumoStreamInfo*, unsigned 
     m_callbacks.OnStreamExtraInfoUpdated(count);
 }
 
+// --- Join-live ---
+
+void RoomReports::OnSendRequestJoinLive(int error, const char* requestID, const char* roomID) {
+    m_main.PostCall(m_joinLive, &JoinLive::OnSent, error, requestID, roomID);
+}
+
+void RoomReports::OnSendInviteJoinLive(int error, const char* requestID, const char* roomID) {
+    m_main.PostCall(m_joinLive, &JoinLive::OnSent, error, requestID, roomID);
+}
+
+void RoomReports::OnSendEndJoinLive(int error, const char* requestID, const char* roomID) {
+    m_main.PostCall(m_joinLive, &JoinLive::OnSent, error, requestID, roomID);
+}
+
+void RoomReports::OnSendJoinLiveResult(int error, const char* requestID, const char*) {
+    m_main.PostCall(m_joinLive, &JoinLive::OnAnswerSent, error, requestID);
+}
+
+void RoomReports::OnRecvRequestJoinLive(const char* requestID, const char* userID,
+                                        const char* userName, const char* roomID) {
+    m_main.PostCall(m_joinLive, &JoinLive::OnRequest, requestID, userID, userName, roomID);
+}
+
+void RoomReports::OnRecvInviteJoinLive(const char* requestID, const char* userID,
+                                       const char* userName, const char*) {
+    m_main.PostCall(m_joinLive, &JoinLive::OnInvite, requestID, userID, userName);
+}
+
+void RoomReports::OnRecvJoinLiveResult(const char* requestID, const char* userID,
+                                       const char* userName, bool isAccepted, const char*) {
+    m_main.PostCall(m_joinLive, &JoinLive::OnAnswer, requestID, userID, userName, isAccepted);
+}
+
+// --- Messages. The answers that the application has no callback for are only logged. ---
+
+#define LOG_ANSWER(name)                                                                    \
+    TV_LOG(error ? ESYSLOG_ERROR : ESYSLOG_NOTICE,                                          \
+           "[VumoTivoraImpl::" name "] sendSeq: %d, errorCode: %d, roomID: %s", seq, error, \
+           Shown(roomID))
+
+void RoomReports::OnSendRoomMessage(int error, const char* roomID, int seq, uint64_t messageID) {
+    LOG_ANSWER("OnSendRoomMessage");
+    Tell(&IIMCallback::OnSendRoomMessage, error, roomID, seq, messageID);
+}
+
+void RoomReports::OnGetRoomMessage(int error, const ROOM::VumoRoomMessage* messages, unsigned count,
+                                   const char* roomID, bool hasMore) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnGetRoomMessage] messageCount: %u, roomID: %s", count,
+           Shown(roomID));
+    Tell(&IIMCallback::OnGetRoomMessage, error, List(messages, count), roomID, hasMore);
+}
+
+void RoomReports::OnRecvRoomMessage(const ROOM::VumoRoomMessage* messages, unsigned count,
+                                    const char* roomID) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnRecvRoomMessage] messageCount: %u, roomID: %s",
+           count, Shown(roomID));
+    Tell(&IIMCallback::OnRecvRoomMessage, List(messages, count), roomID);
+}
+
+void RoomReports::OnCreateConversation(int error, const char* roomID, int seq,
+                                       const char* conversationID) {
+    LOG_ANSWER("OnCreateConversation");
+    Tell(&IIMCallback::OnCreateConversation, error, roomID, seq, conversationID);
+}
+
+void RoomReports::OnGetConversationInfo(int error, const char* roomID, const char* conversationID,
+                                        const ROOM::VumoConversationInfo* info,
+                                        const ROOM::VumoUser* members, unsigned memberCount) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoTivoraImpl::OnGetConversationInfo] errorCode: %d, roomID: %s, conversationID: %s",
+           error, Shown(roomID), Shown(conversationID));
+    Tell(&IIMCallback::OnGetConversationInfo, error, roomID, conversationID, info,
+         List(members, memberCount));
+}
+
+void RoomReports::OnSendConversationMessage(int error, const char* roomID,
+                                            const char* conversationID, int seq,
+                                            uint64_t messageID) {
+    LOG_ANSWER("OnSendConversationMessage");
+    Tell(&IIMCallback::OnSendConversationMessage, error, roomID, conversationID, seq, messageID);
+}
+
+void RoomReports::OnRecvConversationMessage(const ROOM::VumoConversationMessage* message,
+                                            const char* conversationID, const char* roomID) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoTivoraImpl::OnRecvConversationMessage] conversationID: %s, roomID: %s",
+           Shown(conversationID), Shown(roomID));
+    Tell(&IIMCallback::OnRecvConversationMessage, message, conversationID, roomID);
+}
+
+void RoomReports::OnSendBigRoomMessage(int error, const char* roomID, int seq,
+                                       const char* messageID) {
+    LOG_ANSWER("OnSendBigRoomMessage");
+    Tell(&IIMCallback::OnSendBigRoomMessage, error, roomID, seq, messageID);
+}
+
+void RoomReports::OnRecvBigRoomMessage(const ROOM::VumoBigRoomMessage* messages, unsigned count,
+                                       const char* roomID) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnRecvBigRoomMessage] messageCount: %u, roomID: %s",
+           count, Shown(roomID));
+    Tell(&IIMCallback::OnRecvBigRoomMessage, List(messages, count), roomID);
+}
+
+void RoomReports::OnSendReliableMessage(int error, const char* roomID, int seq, const char* type,
+                                        unsigned messageSeq) {
+    LOG_ANSWER("OnSendReliableMessage");
+    Tell(&IReliableMessageCallback::OnSendReliableMessage, error, roomID, seq, type, messageSeq);
+}
+
+void RoomReports::OnGetReliableMessage(int error, const char* roomID, int seq, const char* type,
+                                       const char* data, unsigned messageSeq,
+                                       const char* fromUserID, const char* fromUserName,
+                                       uint64_t sendTime) {
+    LOG_ANSWER("OnGetReliableMessage");
+    Tell(&IReliableMessageCallback::OnGetReliableMessage, error, roomID, seq, type, data,
+         messageSeq, fromUserID, fromUserName, sendTime);
+}
+
+void RoomReports::OnRecvReliableMessage(const char* roomID, const char* type, const char* data,
+                                        unsigned messageSeq, const char* fromUserID,
+                                        const char* fromUserName, uint64_t sendTime) {
+    TV_LOG(ESYSLOG_NOTICE, "[OnRecvReliableMessage], seq: %u", messageSeq);
+    Tell(&IReliableMessageCallback::OnRecvReliableMessage, roomID, type, data, messageSeq,
+         fromUserID, fromUserName, sendTime);
+}
+
+void RoomReports::OnRelay(int error, const char* roomID, int seq, ROOM::VumoRelayType type,
+                          const char* result) {
+    LOG_ANSWER("OnRelay");
+    Tell(&IRelayCallback::OnRelay, error, roomID, seq, int(type), result);
+}
+
+void RoomReports::OnSendCustomCommand(int error, const char* requestID, const char* roomID) {
+    TV_LOG(error ? ESYSLOG_ERROR : ESYSLOG_NOTICE,
+           "[VumoTivoraImpl::OnSendCustomCommand], error: %d, reqID: %s, room: %s", error,
+           Shown(requestID), Shown(roomID));
+}
+
+void RoomReports::OnRecvCustomCommand(const char* requestID, const char* userID, const char*,
+                                      const char*, const char*) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnRecvCustomCommand] reqID: %s, userID: %s",
+           Shown(requestID), Shown(userID));
+}
+
+void RoomReports::OnRecvEndJoinLive(const char* requestID, const char* userID, const char*,
+                                    const char*) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnRecvEndJoinLive] reqID: %s, userID: %s",
+           Shown(requestID), Shown(userID));
+}
+
 }  // namespace VUMO::TIVORA

@@ -1,4 +1,4 @@
-// The exported functions of the main road: set-up, callbacks, room, plays and records. They log
+// The exported functions of set-up, callbacks, plays and records. They log
 // their call and hand it to the implementation object.
 
 #include "av/live/av_api_impl.h"
@@ -104,7 +104,7 @@ bool SetBusinessType(int type) {
 
 bool SetUseChatRoom(bool use) {
     TV_LOG(ESYSLOG_NOTICE, "[SetUseChatRoom] %d", use);
-    Impl().SetUseChatRoom(use);
+    Impl().GetChatRoom().SetUsed(use);
     return true;
 }
 
@@ -166,29 +166,6 @@ void SetDeviceStateCallback(AV::IVumoDeviceStateCallback* callback) {
     TV_LOG(ESYSLOG_NOTICE, "[SetDeviceStateCallback] %p", static_cast<void*>(callback));
     Impl();
     AV::SetDeviceStateCallback(callback);
-}
-
-// --- Room ---
-
-void SetRoomConfig(bool audienceCreateRoom, bool userStateUpdate) {
-    TV_LOG(ESYSLOG_NOTICE, "[SetRoomConfig]");
-    Impl().GetLogin().SetConfig(audienceCreateRoom, userStateUpdate);
-}
-
-void SetCustomToken(const char* token) {
-    TV_LOG(ESYSLOG_NOTICE, "[SetCustomToken]");
-    Impl().GetLogin().SetToken(token);
-}
-
-bool LoginRoom(const char* roomID) {
-    TV_LOG(ESYSLOG_NOTICE, "[LoginRoom] %s", Shown(roomID));
-    return Impl().GetLogin().Login(roomID, ROOM::kRoleAudience, roomID);
-}
-
-bool LogoutRoom() {
-    TV_LOG(ESYSLOG_NOTICE, "[LogoutRoom] enter");
-    Impl().LogoutRoom();
-    return true;
 }
 
 // --- Records ---

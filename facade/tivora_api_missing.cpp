@@ -50,34 +50,4 @@ void SetCustomPublishTarget(const char*, PublishChannelIndex) {
     Refuse("SetCustomPublishTarget", "publishing");
 }
 
-MISSING(int, RequestJoinLive, (), "join-live")
-MISSING(bool, RespondJoinLiveReq, (int, int), "join-live")
-MISSING(int, InviteJoinLive, (const char*), "join-live")
-MISSING(bool, RespondInviteJoinLiveReq, (int, int), "join-live")
-MISSING(int, EndJoinLive, (const char*), "join-live")
-
-MISSING(int, SendRoomMessage,
-        (VumoMessageType, VumoMessageCategory, VumoMessagePriority, const char*), "room messages")
-MISSING(int, SendRoomMessageEx, (VumoMessageType, VumoMessageCategory, const char*),
-        "room messages")
-MISSING(bool, GetRoomMessage, (VumoMessagePriority, bool, int, int), "room messages")
-MISSING(int, CreateConversation, (const char*, VumoUser*, unsigned), "room messages")
-MISSING(bool, GetConversationInfo, (const char*), "room messages")
-MISSING(int, SendConversationMessage, (const char*, VumoMessageType, const char*), "room messages")
-MISSING(int, SendBigRoomMessage, (VumoMessageType, VumoMessageCategory, const char*),
-        "room messages")
-MISSING(int, SendReliableMessage, (const char*, const char*), "room messages")
-MISSING(int, GetReliableMessage, (const char*, unsigned), "room messages")
-MISSING(int, Relay, (VumoRelayType, const char*), "room messages")
-MISSING(int, SendCustomCommand, (VumoUser*, unsigned, const char*), "room messages")
-
-MISSING(int, SendBroadMessage,
-        (VumoMessageType, VumoMessageCategory, VumoMessagePriority, const char*), "chat room")
-MISSING(int, CreateGroupChat, (const char*, VumoUser*, unsigned), "chat room")
-MISSING(bool, GetGroupChatInfo, (const char*), "chat room")
-MISSING(int, SendGroupChatMessage, (const char*, VumoMessageType, const char*), "chat room")
-MISSING(int, RequestVideoTalk, (VumoUser*, unsigned, const char*), "video talk")
-MISSING(bool, CancelVideoTalk, (int), "video talk")
-MISSING(bool, RespondVideoTalk, (int, bool), "video talk")
-
 }  // namespace VUMO::TIVORA

@@ -213,11 +213,5 @@ bool SetSharpenFactor(float, PublishChannelIndex) {
 bool SetFilter(int, PublishChannelIndex) {
     return false;
 }
-bool LoginChatRoom() {
-    return true;
-}
-bool LogoutChatRoom() {
-    return true;
-}
 
 }  // namespace VUMO::TIVORA

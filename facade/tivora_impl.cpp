@@ -63,6 +63,8 @@ void VumoTivoraImpl::DoInitSDK(unsigned appID, const std::string& sign) {
     if (!ROOM::InitSDK(appID, bytes, size))
         TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::InitSDK] INIT ROOM FAILED.");
     m_room.Create(&m_roomReports);
+    m_chatRoom.Begin(appID);
+    m_messages.ForgetTime();
     m_avReports.Register();
     m_records.Open();
 }
@@ -92,7 +94,10 @@ void VumoTivoraImpl::DoUnInitSDK() {
     ClearDelegates();
     AV::UninitSDK();
     m_room.Release();
+    m_chatRoom.End();
+    m_joinLive.Forget();
     ROOM::UninitSDK();
+    m_main.EndReports();
     m_isEnding = false;
 }
 
@@ -100,6 +105,7 @@ void VumoTivoraImpl::LogoutRoom() {
     TV_LOG(ESYSLOG_NOTICE, "KEY_LOGIN [VumoTivoraImpl::LogoutRoom]");
     m_main.Run([this] {
         m_plays.StopAll();
+        m_joinLive.Forget();
         m_login.Logout();
     });
 }
@@ -141,11 +147,6 @@ void VumoTivoraImpl::ClearDelegates() {
 
 // --- Settings ---
 
-void VumoTivoraImpl::SetUseChatRoom(bool use) {
-    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::SetUseChatRoom] %d", use);
-    m_useChatRoom = use;
-}
-
 bool VumoTivoraImpl::SetLogDirAndSize(const char* folder, unsigned long long size) {
     const bool av = AV::SetLogLevel(AV::kLogDebug, folder, size);
     const bool room = ROOM::SetLogLevel(ROOM::kLogDebug, folder, size);
@@ -155,7 +156,7 @@ bool VumoTivoraImpl::SetLogDirAndSize(const char* folder, unsigned long long siz
 }
 
 bool VumoTivoraImpl::SetChatRoomCallback(IChatRoomCallback* callback) {
-    if (!m_useChatRoom) {
+    if (!m_chatRoom.IsUsed()) {
         TV_LOG(ESYSLOG_WARNING, "[SetChatRoomCallback] refused: call SetUseChatRoom first");
         return false;
     }

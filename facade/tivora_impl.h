@@ -10,6 +10,8 @@
 #include <string>
 
 #include "facade/av_reports.h"
+#include "facade/chat_room.h"
+#include "facade/messages.h"
 #include "facade/room_reports.h"
 
 namespace VUMO::TIVORA {
@@ -25,7 +27,6 @@ public:
     bool SetUser(const char* userID, const char* userName) { return m_user.Set(userID, userName); }
     std::string GetUserID() { return m_user.GetID(); }
     void SetBusinessType(int type) { m_businessType = type; }
-    void SetUseChatRoom(bool use);
     bool SetLogDirAndSize(const char* folder, unsigned long long size);
     template <class Interface>
     bool SetCallback(Interface* callback);
@@ -37,6 +38,9 @@ public:
     RoomLogin& GetLogin() { return m_login; }
     Plays& GetPlays() { return m_plays; }
     Records& GetRecords() { return m_records; }
+    Messages& GetMessages() { return m_messages; }
+    JoinLive& GetJoinLive() { return m_joinLive; }
+    ChatRoom& GetChatRoom() { return m_chatRoom; }
 
 private:
     VumoTivoraImpl();
@@ -53,16 +57,18 @@ private:
     CurrentUser m_user;
     std::atomic<bool> m_inited{false};  // from InitSDK() to UnInitSDK(), which only post the work
     std::atomic<int> m_businessType{0};
-    std::atomic<bool> m_useChatRoom{false};
 
     bool m_isEnding = false;  // between the two steps of UnInitSDK()
     RoomObject m_room;
     RoomLogin m_login{m_main, m_callbacks, m_user, m_room};
+    Messages m_messages{m_main, m_room};
+    JoinLive m_joinLive{m_main, m_callbacks, m_room};
+    ChatRoom m_chatRoom{m_main, m_callbacks, m_user};
     Plays m_plays{m_main, m_callbacks};
     Records m_records{m_main, m_callbacks, m_plays};
     Publisher m_publisher{m_main, m_callbacks};
     MediaRelay m_media{m_callbacks, m_plays};
-    RoomReports m_roomReports{m_main, m_callbacks, m_login};
+    RoomReports m_roomReports{m_main, m_callbacks, m_login, m_joinLive};
     AVReports m_avReports{m_main, m_callbacks, m_plays, m_records, m_publisher, m_media};
 };
 

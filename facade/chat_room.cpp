@@ -1,0 +1,245 @@
+#include "facade/chat_room.h"
+
+#include "facade/log.h"
+#include "facade/room_texts.h"
+
+namespace VUMO::TIVORA {
+namespace {
+
+constexpr char kTag[] = "CRImpl";
+
+int Refuse(const char* function, const char* reason) {
+    TV_LOG(ESYSLOG_ERROR, "[%s] %s", function, reason);
+    return -1;
+}
+
+}  // namespace
+
+void ChatRoom::Begin(unsigned appID) {
+    if (!m_isUsed) return;
+    m_appID = appID;
+    m_room.Create(this);
+    m_exists = true;
+    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::InitSDK] alloc chatRoom");
+}
+
+void ChatRoom::End() {
+    m_exists = false;
+    m_room.Release();
+    m_talk.Forget();
+}
+
+bool ChatRoom::Exists() const {
+    if (m_isUsed && !m_exists) Refuse("CheckChatRoomExist", "object not alloc");
+    return m_isUsed && m_exists;
+}
+
+template <class Job>
+void ChatRoom::Post(Job job) {
+    m_main.Post([this, job = std::move(job)] {
+        if (ROOM::IVumoRoom* const room = m_room.Get()) job(*room);
+    });
+}
+
+// --- Login ---
+
+bool ChatRoom::Login(const char* roomID) {
+    TV_LOG(ESYSLOG_NOTICE, "[LoginChatRoom] roomId %s", Shown(roomID));
+    if (!roomID || !Exists()) return false;
+    Post([this, roomID = std::string(roomID)](ROOM::IVumoRoom& room) {
+        // The user of the main room: all rooms share one.
+        const CurrentUser::Names user = m_user.GetOrMakeUp(m_appID);
+        room.SetRoomConfig(true, true);
+        if (room.LoginRoom(user.id.c_str(), user.name.c_str(), ROOM::kRoleAudience, roomID.c_str(),
+                           ""))
+            return;
+        m_main.PostCall(m_callbacks.Slot<IChatRoomCallback>(), &IChatRoomCallback::OnLoginChatRoom,
+                        int(kErrorNotStarted));
+    });
+    return true;
+}
+
+bool ChatRoom::Logout() {
+    if (!Exists()) return false;
+    Post([this](ROOM::IVumoRoom& room) {
+        m_talk.Forget();
+        room.LogoutRoom();
+    });
+    return true;
+}
+
+// --- Messages ---
+
+int ChatRoom::SendBroadMessage(ROOM::VumoMessageType type, ROOM::VumoMessageCategory category,
+                               ROOM::VumoMessagePriority priority, const char* content) {
+    if (!Exists()) return -1;
+    if (!content) return Refuse("SendBroadMessage", "content is NULL");
+    if (strlen(content) > kMaxMessageLength)
+        return Refuse("SendBroadMessage", "content is too large");
+    const int seq = int(m_main.NextSeq());
+    Post([=, content = std::string(content)](ROOM::IVumoRoom& room) {
+        room.SendRoomMessage(seq, type, category, priority, content.c_str());
+    });
+    return seq;
+}
+
+int ChatRoom::CreateGroupChat(const char* name, const ROOM::VumoUser* members, unsigned count) {
+    if (!Exists()) return -1;
+    if (!members || count == 0) return Refuse("CreateGroupChat", "member is Invalid");
+    const int seq = int(m_main.NextSeq());
+    Post([seq, name = std::string(name ? name : ""),
+          members = List(members, count)](ROOM::IVumoRoom& room) {
+        room.CreateConversation(seq, name.c_str(), members.data(), unsigned(members.size()));
+    });
+    return seq;
+}
+
+bool ChatRoom::GetGroupChatInfo(const char* groupID) {
+    if (!Exists()) return false;
+    if (!groupID) {
+        Refuse("GetGroupChatInfo", "groupId is Invalid");
+        return false;
+    }
+    Post([id = std::string(groupID)](ROOM::IVumoRoom& room) {
+        room.GetConversationInfo(id.c_str());
+    });
+    return true;
+}
+
+int ChatRoom::SendGroupChatMessage(const char* groupID, ROOM::VumoMessageType type,
+                                   const char* content) {
+    if (!Exists()) return -1;
+    if (!groupID || !content)
+        return Refuse("SendGroupChatMessage", "groupId or messageContent is Invalid");
+    const int seq = int(m_main.NextSeq());
+    Post([seq, id = std::string(groupID), type,
+          content = std::string(content)](ROOM::IVumoRoom& room) {
+        room.SendConversationMessage(seq, id.c_str(), type, content.c_str());
+    });
+    return seq;
+}
+
+int ChatRoom::RequestVideoTalk(const ROOM::VumoUser* members, unsigned count, const char* content) {
+    return Exists() ? m_talk.Request(members, count, content) : -1;
+}
+
+bool ChatRoom::CancelVideoTalk(int requestSeq) {
+    if (!Exists() || requestSeq == 0) return false;
+    m_talk.Cancel(requestSeq);
+    return true;
+}
+
+bool ChatRoom::RespondVideoTalk(int respondSeq, bool accept) {
+    if (!Exists()) return false;
+    m_talk.Respond(respondSeq, accept);
+    return true;
+}
+
+// --- What the room reports ---
+
+template <class... Parameters, class... Arguments>
+void ChatRoom::Report(void (IChatRoomCallback::*method)(Parameters...),
+                      const Arguments&... arguments) {
+    m_main.PostCall(m_callbacks.Slot<IChatRoomCallback>(), method, arguments...);
+}
+
+void ChatRoom::OnLoginRoom(int error, const char*, const ROOM::VumoStreamInfo*, unsigned count) {
+    TV_LOG(count ? ESYSLOG_ERROR : ESYSLOG_NOTICE, "[VumoChatRoom::OnLoginRoom] error %d%s", error,
+           count ? ", streams should be empty" : "");
+    Report(&IChatRoomCallback::OnLoginChatRoom, count ? -1 : error);
+    if (error == 0 && count == 0) Post([](ROOM::IVumoRoom& room) { room.GetUserList(); });
+}
+
+void ChatRoom::OnLogoutRoom(int error, const char*) {
+    Report(&IChatRoomCallback::OnLogoutChatRoom, error);
+}
+
+void ChatRoom::OnKickOut(const char*, unsigned reason) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::OnKickOut] reason %u", reason);
+    Report(&IChatRoomCallback::OnKickOutChatRoom, int(kErrorKickedOut));
+}
+
+void ChatRoom::OnConnectState(ROOM::VumoConnectState state, int error, const char*) {
+    Report(&IChatRoomCallback::OnChatRoomConnectState, int(state), error);
+}
+
+void ChatRoom::OnUpdateOnlineCount(int count, const char* roomID) {
+    m_main.PostCall(m_callbacks.Slot<IIMCallback>(), &IIMCallback::OnUpdateOnlineCount, count,
+                    roomID);
+}
+
+void ChatRoom::OnUserUpdate(const ROOM::VumoUserInfo* users, unsigned count, const char*,
+                            ROOM::VumoUserUpdateType type) {
+    Report(&IChatRoomCallback::OnChatRoomUserUpdate, List(users, count), type);
+}
+
+void ChatRoom::OnSendRoomMessage(int error, const char*, int seq, uint64_t messageID) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::OnSendRoomMessage] sendSeq: %d, errorCode: %d", seq,
+           error);
+    Report(&IChatRoomCallback::OnSendBroadMessage, error, seq, messageID);
+}
+
+void ChatRoom::OnRecvRoomMessage(const ROOM::VumoRoomMessage* messages, unsigned count,
+                                 const char*) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::OnRecvRoomMessage] messageCount: %u", count);
+    Report(&IChatRoomCallback::OnRecvBroadMessage, List(messages, count));
+}
+
+void ChatRoom::OnCreateConversation(int error, const char*, int seq, const char* conversationID) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::OnCreateConversation] sendSeq: %d, errorCode: %d", seq,
+           error);
+    Report(&IChatRoomCallback::OnCreateGroupChat, error, seq, conversationID);
+}
+
+void ChatRoom::OnGetConversationInfo(int error, const char*, const char* conversationID,
+                                     const ROOM::VumoConversationInfo* info,
+                                     const ROOM::VumoUser* members, unsigned memberCount) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoChatRoom::OnGetConversationInfo] errorCode: %d, conversationID: %s", error,
+           Shown(conversationID));
+    Report(&IChatRoomCallback::OnGetGroupChatInfo, error, conversationID, info,
+           List(members, memberCount));
+}
+
+void ChatRoom::OnSendConversationMessage(int error, const char*, const char* conversationID,
+                                         int seq, uint64_t messageID) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::OnSendConversationMessage] sendSeq: %d, errorCode: %d",
+           seq, error);
+    Report(&IChatRoomCallback::OnSendGroupChatMessage, error, conversationID, seq, messageID);
+}
+
+void ChatRoom::OnRecvConversationMessage(const ROOM::VumoConversationMessage* message,
+                                         const char* conversationID, const char*) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::OnRecvConversationMessage] conversationID: %s",
+           Shown(conversationID));
+    Report(&IChatRoomCallback::OnRecvGroupChatMessage, message, conversationID);
+}
+
+void ChatRoom::OnSendRequestVideoTalk(int error, const char* requestID, const char*) {
+    m_main.PostCall(m_talk, &VideoTalk::OnRequestSent, error, requestID);
+}
+
+void ChatRoom::OnSendCancelVideoTalk(int error, const char* requestID, const char*) {
+    m_main.PostCall(m_talk, &VideoTalk::OnCancelSent, error, requestID);
+}
+
+void ChatRoom::OnSendRespondVideoTalk(int error, const char* requestID, const char*) {
+    m_main.PostCall(m_talk, &VideoTalk::OnAnswerSent, error, requestID);
+}
+
+void ChatRoom::OnRecvRequestVideoTalk(const char* requestID, const char* userID,
+                                      const char* userName, const char*, const char* content) {
+    m_main.PostCall(m_talk, &VideoTalk::OnRequest, requestID, userID, userName, content);
+}
+
+void ChatRoom::OnRecvCancelVideoTalk(const char* requestID, const char* userID,
+                                     const char* userName, const char*) {
+    m_main.PostCall(m_talk, &VideoTalk::OnCancel, requestID, userID, userName);
+}
+
+void ChatRoom::OnRecvRespondVideoTalk(const char* requestID, const char* userID,
+                                      const char* userName, const char*, bool isAccepted) {
+    m_main.PostCall(m_talk, &VideoTalk::OnAnswer, requestID, userID, userName, isAccepted);
+}
+
+}  // namespace VUMO::TIVORA

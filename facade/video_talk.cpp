@@ -1,0 +1,152 @@
+#include "facade/video_talk.h"
+
+#include "facade/log.h"
+#include "facade/room_texts.h"
+
+namespace VUMO::TIVORA {
+namespace {
+
+constexpr char kTag[] = "CRImpl";
+constexpr int kFailed = -1;
+
+}  // namespace
+
+template <class... Parameters, class... Arguments>
+void VideoTalk::Report(void (IChatRoomCallback::*method)(Parameters...), Arguments... arguments) {
+    m_callbacks.Slot<IChatRoomCallback>().Run(
+        [&](IChatRoomCallback& callback) { (callback.*method)(arguments...); });
+}
+
+// --- Own requests ---
+
+int VideoTalk::Request(const ROOM::VumoUser* members, unsigned count, const char* content) {
+    std::vector<std::string> ids = UserIDs(members, count);
+    if (!content || ids.empty()) {
+        TV_LOG(ESYSLOG_ERROR,
+               "[RequestVideoTalk] refused: no content, no member, or a member userId is too long");
+        return -1;
+    }
+    const int seq = int(m_main.NextSeq());
+    m_main.Post([this, seq, ids = std::move(ids), content = std::string(content)] {
+        DoRequest(seq, ids, content);
+    });
+    return seq;
+}
+
+void VideoTalk::DoRequest(int seq, const std::vector<std::string>& members,
+                          const std::string& content) {
+    ROOM::IVumoRoom* const room = m_room.Get();
+    if (!room) return;
+    char id[kRequestIDSize] = {};
+    const bool isTaken = room->RequestVideoTalk(Pointers(members).data(), unsigned(members.size()),
+                                                content.c_str(), id, sizeof id);
+    TV_LOG(isTaken ? ESYSLOG_NOTICE : ESYSLOG_ERROR,
+           "[VumoChatRoom::RequestVideoTalk] seq %d, requestId %s", seq,
+           isTaken ? id : "send request error");
+    if (!isTaken) return Report(&IChatRoomCallback::OnSendRequestVideoTalk, kFailed, seq);
+    m_sent.Add(seq, id, members);
+}
+
+// The request stays also after a failure: it may be cancelled.
+void VideoTalk::OnRequestSent(int error, const char* requestID) {
+    const auto* const request = requestID ? m_sent.Find(requestID) : nullptr;
+    TV_LOG(ESYSLOG_NOTICE, "[OnSendRequestVideoTalk] error %d, requestId %s%s", error,
+           Shown(requestID), request ? "" : ", REQ NOT FOUND");
+    if (request) Report(&IChatRoomCallback::OnSendRequestVideoTalk, error, request->seq);
+}
+
+void VideoTalk::Cancel(int requestSeq) {
+    m_main.Post([this, requestSeq] { DoCancel(requestSeq); });
+}
+
+void VideoTalk::DoCancel(int requestSeq) {
+    const auto* const request = m_sent.Find(requestSeq);
+    ROOM::IVumoRoom* const room = request ? m_room.Get() : nullptr;
+    const bool isTaken =
+        room && room->CancelVideoTalk(request->id.c_str(), Pointers(request->details).data(),
+                                      unsigned(request->details.size()));
+    TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::CancelVideoTalk] requestSeq %d%s", requestSeq,
+           isTaken ? "" : ", no such request");
+    if (!isTaken) Report(&IChatRoomCallback::OnSendCancelVideoTalk, kFailed, requestSeq);
+}
+
+void VideoTalk::OnCancelSent(int error, const char* requestID) {
+    TV_LOG(ESYSLOG_NOTICE, "[OnSendCancelVideoTalk] error %d, requestId %s", error,
+           Shown(requestID));
+    const auto* const request = requestID ? m_sent.Find(requestID) : nullptr;
+    if (!request) return;
+    const int seq = request->seq;
+    if (error == 0) m_sent.Erase(request);
+    Report(&IChatRoomCallback::OnSendCancelVideoTalk, error, seq);
+}
+
+// Each member answers once; the last answer ends the request.
+void VideoTalk::OnAnswer(const char* requestID, const char* userID, const char* userName,
+                         bool isAccepted) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoChatRoom::OnRecvRespondVideoTalk] requestId %s, userId %s, result %d",
+           Shown(requestID), Shown(userID), isAccepted);
+    auto* const request = requestID && userID ? m_sent.Find(requestID) : nullptr;
+    if (!request) return;
+    std::vector<std::string>& members = request->details;
+    const auto member = std::find(members.begin(), members.end(), userID);
+    if (member == members.end()) return;
+    members.erase(member);
+    const int seq = request->seq;
+    if (members.empty()) m_sent.Erase(request);
+    Report(&IChatRoomCallback::OnRecvRespondVideoTalk, seq, userID, userName, isAccepted);
+}
+
+// --- Requests of others ---
+
+void VideoTalk::OnRequest(const char* requestID, const char* userID, const char* userName,
+                          const char* content) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::OnRecvRequestVideoTalk] requestId %s, userId %s",
+           Shown(requestID), Shown(userID));
+    if (!requestID || !userID || !content) return;
+    const int seq = int(m_main.NextSeq());
+    m_received.Add(seq, requestID, userID);
+    Report(&IChatRoomCallback::OnRecvRequestVideoTalk, seq, userID, userName, content);
+}
+
+void VideoTalk::Respond(int respondSeq, bool accept) {
+    m_main.Post([this, respondSeq, accept] { DoRespond(respondSeq, accept); });
+}
+
+void VideoTalk::DoRespond(int respondSeq, bool accept) {
+    const auto* const request = m_received.Find(respondSeq);
+    ROOM::IVumoRoom* const room = request ? m_room.Get() : nullptr;
+    const bool isTaken =
+        room && room->RespondVideoTalk(request->id.c_str(), request->details.c_str(), accept);
+    TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::RespondRequestVideoTalk] seq %d%s", respondSeq,
+           isTaken ? "" : ", no such request");
+    if (!isTaken) Report(&IChatRoomCallback::OnSendRespondVideoTalk, kFailed, respondSeq);
+}
+
+// After a failure the request can be answered again.
+void VideoTalk::OnAnswerSent(int error, const char* requestID) {
+    TV_LOG(ESYSLOG_NOTICE, "[OnSendRespondVideoTalk] error %d, requestId %s", error,
+           Shown(requestID));
+    const auto* const request = requestID ? m_received.Find(requestID) : nullptr;
+    if (!request) return;
+    const int seq = request->seq;
+    if (error == 0) m_received.Erase(request);
+    Report(&IChatRoomCallback::OnSendRespondVideoTalk, error, seq);
+}
+
+void VideoTalk::OnCancel(const char* requestID, const char* userID, const char* userName) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::OnRecvCancelVideoTalk] requestId %s, userId %s",
+           Shown(requestID), Shown(userID));
+    const auto* const request = requestID && userID ? m_received.Find(requestID) : nullptr;
+    if (!request) return;
+    const int seq = request->seq;
+    m_received.Erase(request);
+    Report(&IChatRoomCallback::OnRecvCancelVideoTalk, seq, userID, userName);
+}
+
+void VideoTalk::Forget() {
+    m_sent.Clear();
+    m_received.Clear();
+}
+
+}  // namespace VUMO::TIVORA

@@ -1,0 +1,53 @@
+// Video talk: users of the chat room ask each other to talk, cancel, and answer. Nothing else is
+// started by it. Each request gets a number that the application sees.
+// On "mt", but for the operations of the application.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "facade/callback_center.h"
+#include "facade/main_task.h"
+#include "facade/open_requests.h"
+#include "facade/room_object.h"
+
+namespace VUMO::TIVORA {
+
+class VideoTalk {
+public:
+    VideoTalk(MainTask& main, CallbackCenter& callbacks, RoomObject& room)
+        : m_main(main), m_callbacks(callbacks), m_room(room) {}
+
+    // What the application asks for, from any thread.
+    int Request(const ROOM::VumoUser* members, unsigned count, const char* content);  // -1: refused
+    void Cancel(int requestSeq);
+    void Respond(int respondSeq, bool accept);
+
+    // The chat room was left: its requests are over.
+    void Forget();
+
+    // How sending went.
+    void OnRequestSent(int error, const char* requestID);
+    void OnCancelSent(int error, const char* requestID);
+    void OnAnswerSent(int error, const char* requestID);
+    // What other users sent.
+    void OnRequest(const char* requestID, const char* userID, const char* userName,
+                   const char* content);
+    void OnCancel(const char* requestID, const char* userID, const char* userName);
+    void OnAnswer(const char* requestID, const char* userID, const char* userName, bool isAccepted);
+
+private:
+    void DoRequest(int seq, const std::vector<std::string>& members, const std::string& content);
+    void DoCancel(int requestSeq);
+    void DoRespond(int respondSeq, bool accept);
+    template <class... Parameters, class... Arguments>
+    void Report(void (IChatRoomCallback::*method)(Parameters...), Arguments... arguments);
+
+    MainTask& m_main;
+    CallbackCenter& m_callbacks;
+    RoomObject& m_room;
+    OpenRequests<std::vector<std::string>> m_sent;  // the members who have not answered yet
+    OpenRequests<std::string> m_received;           // the sender's user ID
+};
+
+}  // namespace VUMO::TIVORA
