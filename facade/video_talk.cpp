@@ -1,5 +1,7 @@
 #include "facade/video_talk.h"
 
+#include <utility>
+
 #include "facade/log.h"
 #include "facade/room_texts.h"
 
@@ -44,15 +46,19 @@ void VideoTalk::DoRequest(int seq, const std::vector<std::string>& members,
            "[VumoChatRoom::RequestVideoTalk] seq %d, requestId %s", seq,
            isTaken ? id : "send request error");
     if (!isTaken) return Report(&IChatRoomCallback::OnSendRequestVideoTalk, kFailed, seq);
-    m_sent.Add(seq, id, members);
+    m_sent.Add(seq, id, {members});
 }
 
 // The request stays also after a failure: it may be cancelled.
 void VideoTalk::OnRequestSent(int error, const char* requestID) {
-    const auto* const request = requestID ? m_sent.Find(requestID) : nullptr;
+    auto* const request = requestID ? m_sent.Find(requestID) : nullptr;
     TV_LOG(ESYSLOG_NOTICE, "[OnSendRequestVideoTalk] error %d, requestId %s%s", error,
            Shown(requestID), request ? "" : ", REQ NOT FOUND");
-    if (request) Report(&IChatRoomCallback::OnSendRequestVideoTalk, error, request->seq);
+    if (request) ReportSent(error, request->seq, std::exchange(request->details.isReported, true));
+}
+
+void VideoTalk::ReportSent(int error, int seq, bool wasReported) {
+    if (!wasReported) Report(&IChatRoomCallback::OnSendRequestVideoTalk, error, seq);
 }
 
 void VideoTalk::Cancel(int requestSeq) {
@@ -62,9 +68,9 @@ void VideoTalk::Cancel(int requestSeq) {
 void VideoTalk::DoCancel(int requestSeq) {
     const auto* const request = m_sent.Find(requestSeq);
     ROOM::IVumoRoom* const room = request ? m_room.Get() : nullptr;
-    const bool isTaken =
-        room && room->CancelVideoTalk(request->id.c_str(), Pointers(request->details).data(),
-                                      unsigned(request->details.size()));
+    const bool isTaken = room && room->CancelVideoTalk(request->id.c_str(),
+                                                       Pointers(request->details.members).data(),
+                                                       unsigned(request->details.members.size()));
     TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::CancelVideoTalk] requestSeq %d%s", requestSeq,
            isTaken ? "" : ", no such request");
     if (!isTaken) Report(&IChatRoomCallback::OnSendCancelVideoTalk, kFailed, requestSeq);
@@ -73,10 +79,12 @@ void VideoTalk::DoCancel(int requestSeq) {
 void VideoTalk::OnCancelSent(int error, const char* requestID) {
     TV_LOG(ESYSLOG_NOTICE, "[OnSendCancelVideoTalk] error %d, requestId %s", error,
            Shown(requestID));
-    const auto* const request = requestID ? m_sent.Find(requestID) : nullptr;
+    auto* const request = requestID ? m_sent.Find(requestID) : nullptr;
     if (!request) return;
     const int seq = request->seq;
+    const bool wasReported = error != 0 || std::exchange(request->details.isReported, true);
     if (error == 0) m_sent.Erase(request);
+    ReportSent(0, seq, wasReported);
     Report(&IChatRoomCallback::OnSendCancelVideoTalk, error, seq);
 }
 
@@ -88,12 +96,14 @@ void VideoTalk::OnAnswer(const char* requestID, const char* userID, const char* 
            Shown(requestID), Shown(userID), isAccepted);
     auto* const request = requestID && userID ? m_sent.Find(requestID) : nullptr;
     if (!request) return;
-    std::vector<std::string>& members = request->details;
+    std::vector<std::string>& members = request->details.members;
     const auto member = std::find(members.begin(), members.end(), userID);
     if (member == members.end()) return;
     members.erase(member);
     const int seq = request->seq;
+    const bool wasReported = std::exchange(request->details.isReported, true);
     if (members.empty()) m_sent.Erase(request);
+    ReportSent(0, seq, wasReported);
     Report(&IChatRoomCallback::OnRecvRespondVideoTalk, seq, userID, userName, isAccepted);
 }
 

@@ -37,6 +37,13 @@ public:
     void OnAnswer(const char* requestID, const char* userID, const char* userName, bool isAccepted);
 
 private:
+    struct Sent {
+        std::vector<std::string> members;  // who have not answered yet
+        bool isReported = false;           // the application knows that it was sent
+    };
+
+    // What users answer may overtake the service's own answer: then this comes first.
+    void ReportSent(int error, int seq, bool wasReported);
     void DoRequest(int seq, const std::vector<std::string>& members, const std::string& content);
     void DoCancel(int requestSeq);
     void DoRespond(int respondSeq, bool accept);
@@ -46,8 +53,8 @@ private:
     MainTask& m_main;
     CallbackCenter& m_callbacks;
     RoomObject& m_room;
-    OpenRequests<std::vector<std::string>> m_sent;  // the members who have not answered yet
-    OpenRequests<std::string> m_received;           // the sender's user ID
+    OpenRequests<Sent> m_sent;
+    OpenRequests<std::string> m_received;  // the sender's user ID
 };
 
 }  // namespace VUMO::TIVORA

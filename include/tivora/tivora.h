@@ -163,27 +163,39 @@ TIVORA_API void EnableExternalAudioData(bool enable, int sampleRate, int channel
 TIVORA_API extern const char* const kVumoVideoDataMainPublishingStream;  // ""
 TIVORA_API extern const char* const kVumoVideoDataAuxPublishingStream;   // " "
 
-// --- Room messages: not built yet. An int result is the number that the answer carries, -1 when
-// refused. ---
+// --- Room messages. An int result is the number that the answer carries, -1 when the request was
+// refused: the log tells why. Every other one is answered by IIMCallback, IReliableMessageCallback
+// or IRelayCallback while the login lasts; see VumoRoomError for what can go wrong. Texts are
+// UTF-8. ---
 
+// Contents have at most 512 bytes. One message in 500 ms; the others are refused.
 TIVORA_API int SendRoomMessage(VumoMessageType type, VumoMessageCategory category,
                                VumoMessagePriority priority, const char* content);
 TIVORA_API int SendRoomMessageEx(VumoMessageType type, VumoMessageCategory category,
                                  const char* content);
+// `messageID` is where to begin, 0 at either end.
 TIVORA_API bool GetRoomMessage(VumoMessagePriority priority, bool ascending, int messageID,
                                int count);
+// The user himself is a member without being named.
 TIVORA_API int CreateConversation(const char* name, VumoUser* members, unsigned int count);
 TIVORA_API bool GetConversationInfo(const char* conversationID);
 TIVORA_API int SendConversationMessage(const char* conversationID, VumoMessageType type,
                                        const char* content);
+// For rooms with many users: messages of a few seconds are sent together.
 TIVORA_API int SendBigRoomMessage(VumoMessageType type, VumoMessageCategory category,
                                   const char* content);
+// Only the newest message of a type counts: who missed it gets it later. At most 128 bytes of type
+// and 10240 of data.
 TIVORA_API int SendReliableMessage(const char* type, const char* data);
 TIVORA_API int GetReliableMessage(const char* type, unsigned int localSeq);
+// To the service itself, which answers.
 TIVORA_API int Relay(VumoRelayType type, const char* data);
+// The application has no callback for commands, sent or received: only the log tells of them.
 TIVORA_API int SendCustomCommand(VumoUser* members, unsigned int count, const char* content);
 
-// --- Chat room and video talk: not built yet ---
+// --- Chat room, a second room for group chats and video talk. It exists when SetUseChatRoom came
+// before InitSDK; else its functions refuse. None of them brings it into a room, so that its
+// requests are answered with VUMO::ROOM::kRoomNotLoggedIn by IChatRoomCallback. ---
 
 TIVORA_API bool LoginChatRoom();   // true, without effect
 TIVORA_API bool LogoutChatRoom();  // true, without effect
@@ -196,7 +208,7 @@ TIVORA_API int RequestVideoTalk(VumoUser* members, unsigned int count, const cha
 TIVORA_API bool CancelVideoTalk(int requestSeq);
 TIVORA_API bool RespondVideoTalk(int respondSeq, bool accept);
 
-// --- Publishing and join-live: not built yet ---
+// --- Publishing: not built yet ---
 
 TIVORA_API bool SetPreviewView(void* view, PublishChannelIndex index);
 TIVORA_API bool StartPreview(PublishChannelIndex index);
@@ -211,11 +223,16 @@ TIVORA_API bool StopPublishing(int flag, const char* msg, PublishChannelIndex in
 TIVORA_API bool SetMixStreamConfig(const char* mixStreamID, int width, int height);
 TIVORA_API bool UpdateMixInputStreams(VUMO::AV::VumoMixStreamConfig* inputs, int count);
 TIVORA_API bool SetVideoCodecId(VumoVideoCodecAvc id, PublishChannelIndex index);
-TIVORA_API int RequestJoinLive();
-TIVORA_API bool RespondJoinLiveReq(int seq, int result);
-TIVORA_API int InviteJoinLive(const char* userID);
-TIVORA_API bool RespondInviteJoinLiveReq(int seq, int result);
-TIVORA_API int EndJoinLive(const char* userID);
+
+// --- Join-live: users ask the anchor, or invite each other, to join the live show. The signals
+// only tell: nothing is published by them. An int result is the signal's number, -1 without a user
+// ID. ---
+
+TIVORA_API int RequestJoinLive();                               // its answer is only logged
+TIVORA_API bool RespondJoinLiveReq(int seq, int result);        // 0 accepts
+TIVORA_API int InviteJoinLive(const char* userID);              // OnInviteJoinLiveResponse answers
+TIVORA_API bool RespondInviteJoinLiveReq(int seq, int result);  // `seq` stands only in the log
+TIVORA_API int EndJoinLive(const char* userID);                 // OnEndJoinLive: it was sent
 
 // --- Settings of publishing and devices. A server has no devices: most of these only answer. ---
 

@@ -94,10 +94,13 @@ class ILivePublisherCallback {
 public:
     virtual void OnPublishStateUpdate(int /*state*/, const char* /*streamID*/,
                                       const VumoPublishStreamInfo& /*info*/) {}
+    // To be answered with RespondJoinLiveReq.
     virtual void OnJoinLiveRequest(int /*seq*/, const char* /*fromUserID*/,
                                    const char* /*fromUserName*/, const char* /*roomID*/) {}
+    // 0 accepted, 1 refused, -1 not sent: then without a user.
     virtual void OnInviteJoinLiveResponse(int /*result*/, const char* /*fromUserID*/,
                                           const char* /*fromUserName*/, int /*seq*/) {}
+    // How sending went: 0, -1 or a VumoRoomError.
     virtual void OnEndJoinLive(int /*result*/, int /*seq*/, const char* /*roomID*/) {}
     // Both forms come for every report: the one with the whole record first.
     virtual void OnPublishQualityUpdate(const char* /*streamID*/, int /*quality*/, double /*fps*/,
@@ -121,6 +124,8 @@ protected:
     ~ILivePublisherCallback() = default;
 };
 
+// Answers carry the number of their request. One that was refused before it was sent has no room
+// ID.
 class IIMCallback {
 public:
     virtual void OnUserUpdate(const VUMO::ROOM::VumoUserInfo* /*users*/, unsigned /*count*/,

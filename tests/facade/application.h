@@ -77,12 +77,7 @@ public:
     TempDir dir;
     standin::ServiceStandin service;
 
-private:
-    const unsigned m_appId;
-
-    int CountLocked(const std::string& line) const {
-        return int(std::count(m_lines.begin(), m_lines.end(), line));
-    }
+protected:
     template <typename... Parts>
     void Add(const std::string& word, const Parts&... parts) {
         std::ostringstream line;
@@ -99,6 +94,12 @@ private:
         if (action) action();
     }
 
+private:
+    const unsigned m_appId;
+
+    int CountLocked(const std::string& line) const {
+        return int(std::count(m_lines.begin(), m_lines.end(), line));
+    }
     void OnInitSDK(int error) override { Add("init", error); }
     void OnLoginRoom(int error, const char* room) override { Add("login", error, room); }
     void OnLogoutRoom(int error, const char* room) override { Add("logout", error, room); }

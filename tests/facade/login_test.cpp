@@ -109,8 +109,6 @@ TEST(Login, WrongCallsAreRefusedAndDoNoHarm) {
     // Not in this build.
     EXPECT_FALSE(StartRecordMixStream(nullptr));
     EXPECT_FALSE(TakeStreamSnapshot("s", "/tmp/s.jpg"));
-    EXPECT_EQ(SendRoomMessage({}, {}, {}, "hello"), -1);
-    EXPECT_EQ(RequestJoinLive(), -1);
 }
 
 // A user who stays in the list looks present to the others until the service gives him up.
