@@ -97,6 +97,12 @@ void AVReports::OnChannelAudioData(int channel, const AVE::ChannelAudioFrame* fr
 
 // --- Publishing ---
 
+void AVReports::OnPublishStateUpdate(AV::VumoAVAPIState state, const char* streamID, int seq,
+                                     const AV::VumoStreamInfo& info,
+                                     AV::PublishChannelIndex index) {
+    m_publisher.OnState(state, streamID, seq, info, index);
+}
+
 void AVReports::OnPublishQualityUpdate(const char* streamID, AV::PublishQuality quality, int,
                                        AV::PublishChannelIndex) {
     m_publisher.OnQuality(streamID, quality);

@@ -53,6 +53,10 @@ private:
     void OnChannelAudioData(int channel, const AVE::ChannelAudioFrame* frame) override;
 
     // Of publishing. Any thread.
+    using IVumoLiveCallback2::OnPublishStateUpdate;
+    void OnPublishStateUpdate(AV::VumoAVAPIState state, const char* streamID, int seq,
+                              const AV::VumoStreamInfo& info,
+                              AV::PublishChannelIndex index) override;
     void OnPublishQualityUpdate(const char* streamID, AV::PublishQuality quality, int seq,
                                 AV::PublishChannelIndex index) override;
     void OnCaptureVideoSizeChanged(int width, int height, AV::PublishChannelIndex index) override;

@@ -152,6 +152,14 @@ void CallbackCenter::OnAVEngineStop() {
 
 // --- Publishing ---
 
+void CallbackCenter::OnPublishStateUpdate(int state, const char* streamID,
+                                          const VumoPublishStreamInfo& info) {
+    TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnPublishStateUpdate] stream: %s, state: %d",
+           ShownStream(streamID).c_str(), state);
+    Slot<ILivePublisherCallback>().Run(
+        [&](auto& callback) { callback.OnPublishStateUpdate(state, streamID, info); });
+}
+
 void CallbackCenter::OnPublishQualityUpdate(const char* streamID,
                                             const VUMO::AV::PublishQuality& q) {
     auto& slot = Slot<ILivePublisherCallback>();

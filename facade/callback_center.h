@@ -49,6 +49,7 @@ public:
                           unsigned endMs);
     void OnAVEngineStop();
 
+    void OnPublishStateUpdate(int state, const char* streamID, const VumoPublishStreamInfo& info);
     void OnPublishQualityUpdate(const char* streamID, const VUMO::AV::PublishQuality& quality);
     void OnCaptureVideoSizeChanged(VUMO::AV::PublishChannelIndex index, int width, int height);
 

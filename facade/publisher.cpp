@@ -2,29 +2,242 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "facade/log.h"
+#include "tivora/av.h"
 
 namespace VUMO::TIVORA {
 namespace {
 
 constexpr char kTag[] = "TVImpl";
+constexpr int kMixFlag = 2;  // the service mixes the stream
 
-// Texts of a record that outlives the callback it came with.
-struct UrlTexts {
-    explicit UrlTexts(const AV::VumoUrlList& list) {
-        for (uint32_t i = 0; i < std::min<uint32_t>(list.count, std::size(list.urls)); ++i)
-            if (list.urls[i]) texts.push_back(list.urls[i]);
-    }
-    AV::VumoUrlList List() const {
-        AV::VumoUrlList list;
-        for (const std::string& text : texts) list.urls[list.count++] = text.c_str();
-        return list;
-    }
-    std::vector<std::string> texts;
-};
+std::string OrEmpty(const char* text) {
+    return text ? text : "";
+}
 
 }  // namespace
+
+Publisher::Urls::Urls(const AV::VumoUrlList& list) {
+    for (uint32_t i = 0; i < std::min<uint32_t>(list.count, std::size(list.urls)); ++i)
+        if (list.urls[i]) texts.push_back(list.urls[i]);
+}
+
+AV::VumoUrlList Publisher::Urls::List() const {
+    AV::VumoUrlList list;
+    for (const std::string& text : texts) list.urls[list.count++] = text.c_str();
+    return list;
+}
+
+void Publisher::Channel::Reset() {
+    phase = Phase::Idle;
+    streamID.clear();
+    name.clear();
+    title.clear();
+    extraInfo.clear();
+    addresses = {};
+    seq = 0;
+    roomSeq = 0;
+}
+
+Publisher::Publisher(MainTask& main, CallbackCenter& callbacks, RoomObject& room,
+                     const RoomLogin& login)
+    : m_main(main),
+      m_callbacks(callbacks),
+      m_room(room),
+      m_login(login),
+      m_previews(main.GetTask(), [&main] { return main.NextSeq(); }) {}
+
+Publisher::Channel* Publisher::Find(const char* function, AV::PublishChannelIndex index) {
+    for (Channel& channel : m_channels)
+        if (channel.index == index) return &channel;
+    TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::%s] cannot find index %d", function, index);
+    return nullptr;
+}
+
+// --- Start and stop ---
+
+template <class Publish>
+bool Publisher::DoStart(const char* title, const char* streamID, int flag, const char* params,
+                        AV::PublishChannelIndex index, Publish publish) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_PUBLISH [VumoTivoraImpl::StartPublishing] stream: %s, flag: %d, params: %s, "
+           "chnIdx: %d",
+           ShownStream(streamID).c_str(), flag, Hidden(params), index);
+    Request request{OrEmpty(title), OrEmpty(streamID), OrEmpty(streamID), flag};
+    if (request.streamID.find(' ') != std::string::npos) {
+        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::StartPublishing] streamID illegal");
+        return false;
+    }
+    if (params && *params) request.name += "?" + std::string(params);
+    m_main.Run([this, request = std::move(request), index, publish] {
+        if (!m_login.IsAsked()) {
+            TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::StartPublishing] room is not login");
+            return;
+        }
+        Channel* const channel = Find("StartPublishing", index);
+        if (!channel) return;
+        if (channel->IsInRoom() && channel->streamID != request.streamID) Withdraw(*channel);
+        channel->streamID = request.streamID;
+        channel->title = request.title;
+        if (!publish(*channel, request)) {
+            TV_LOG(ESYSLOG_ERROR,
+                   "KEY_PUBLISH [VumoTivoraImpl::StartPublishing] ORBEX START PUBLISH FAILED");
+            return;
+        }
+        channel->name = request.name;
+        channel->phase = Phase::Requested;
+    });
+    return true;
+}
+
+bool Publisher::Start(const char* title, const char* streamID, int flag, const char* params) {
+    return DoStart(title, streamID, flag, params, AV::kPublishMain,
+                   [this](Channel& channel, const Request& request) {
+                       channel.seq = 0;  // that of the AV layer's simple form
+                       const MixConfig mix = request.flag & kMixFlag ? m_mix : MixConfig();
+                       return AV::StartPublish(request.title.c_str(), request.name.c_str(),
+                                               mix.streamID.c_str(), mix.width, mix.height,
+                                               request.flag);
+                   });
+}
+
+bool Publisher::Start(const char* title, const char* streamID, int flag, const char* params,
+                      AV::PublishChannelIndex index) {
+    return DoStart(title, streamID, flag, params, index,
+                   [this, index](Channel& channel, const Request& request) {
+                       // Reports of the former publish don't count for another one.
+                       if (request.name != channel.name) channel.seq = int(m_main.NextSeq());
+                       return AV::StartPublish2(request.title.c_str(), request.name.c_str(),
+                                                request.flag, channel.seq, index);
+                   });
+}
+
+void Publisher::Stop(int flag, const char* msg, AV::PublishChannelIndex index) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_PUBLISH [VumoTivoraImpl::StopPublishing] flag: %d, msg: %s, chnIdx: %d", flag,
+           Shown(msg), index);
+    m_main.Run([this, flag, msg = OrEmpty(msg), index] {
+        Channel* const channel = Find("StopPublishing", index);
+        if (!channel) return;
+        if (channel->phase == Phase::Idle) {
+            TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::StopPublishing] nothing is published");
+            return;
+        }
+        AV::StopPublish(flag, msg.c_str(), index);
+        Withdraw(*channel);
+        channel->Reset();
+    });
+}
+
+void Publisher::Forget() {
+    for (Channel& channel : m_channels) channel.Reset();
+}
+
+// --- In the room ---
+
+bool Publisher::Announce(Channel& channel) {
+    channel.phase = Phase::Adding;
+    ROOM::IVumoRoom* const room = m_room.Get();
+    const int seq = room ? room->UpdateStreamInfo(ROOM::kStreamAdded, channel.streamID.c_str(),
+                                                  channel.extraInfo.c_str(), channel.title.c_str())
+                         : -1;
+    TV_LOG(seq < 0 ? ESYSLOG_ERROR : ESYSLOG_NOTICE,
+           "KEY_PUBLISH [Publisher::Announce] stream: %s, seq: %d",
+           ShownStream(channel.streamID.c_str()).c_str(), seq);
+    if (seq < 0) return false;
+    channel.roomSeq = unsigned(seq);
+    return true;
+}
+
+void Publisher::Withdraw(const Channel& channel) {
+    if (channel.streamID.empty()) return;
+    if (ROOM::IVumoRoom* const room = m_room.Get())
+        room->UpdateStreamInfo(ROOM::kStreamDeleted, channel.streamID.c_str(), nullptr, nullptr);
+}
+
+void Publisher::OnRoomLoggedIn() {
+    for (Channel& channel : m_channels)
+        if (channel.phase == Phase::WaitingLogin && !Announce(channel)) {
+            AV::StopPublish(0, nullptr, channel.index);
+            End(channel, kErrorNotAnnounced);
+        }
+}
+
+void Publisher::OnAnnounced(int error, unsigned roomSeq, const char* streamID) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnSendStreamUpdateInfo], error: %d, seq: %u", error,
+           roomSeq);
+    const auto channel =
+        std::find_if(std::begin(m_channels), std::end(m_channels), [&](const Channel& channel) {
+            return channel.phase == Phase::Adding && channel.roomSeq == roomSeq && streamID &&
+                   channel.streamID == streamID;
+        });
+    if (channel == std::end(m_channels)) return;  // of a stream that was withdrawn
+    if (error != 0) {
+        TV_LOG(ESYSLOG_ERROR,
+               "KEY_PUBLISH [VumoTivoraImpl::OnSendStreamUpdateInfo] update error, Orbex "
+               "StopPublish");
+        AV::StopPublish(0, nullptr, channel->index);
+        return End(*channel, kErrorNotAnnounced);
+    }
+    channel->phase = Phase::Published;
+    channel->roomSeq = 0;
+    m_callbacks.OnPublishStateUpdate(0, std::string(channel->streamID).c_str(),
+                                     Addresses(channel->addresses).Info());
+}
+
+// --- What the AV layer reports ---
+
+void Publisher::OnState(AV::VumoAVAPIState state, const char* name, int seq,
+                        const AV::VumoStreamInfo& info, AV::PublishChannelIndex index) {
+    if (state == AV::kStateEnd) return;  // somebody asked for it
+    const Addresses addresses{Urls(info.rtmp), Urls(info.flv), Urls(info.hls)};
+    m_main.PostReport([this, state, name = OrEmpty(name), seq, addresses, index] {
+        HandleState(state, name, seq, addresses, index);
+    });
+}
+
+void Publisher::HandleState(AV::VumoAVAPIState state, const std::string& name, int seq,
+                            const Addresses& addresses, AV::PublishChannelIndex index) {
+    Channel* const channel = Find("OnPublishStateUpdate", index);
+    const bool isKnown = channel && channel->phase != Phase::Idle && channel->seq == seq &&
+                         (channel->name.empty() || channel->name == name);
+    TV_LOG(isKnown ? ESYSLOG_NOTICE : ESYSLOG_WARNING,
+           "KEY_PUBLISH [VumoTivoraImpl::OnPublishStateUpdate] stream: %s, state: %d, seq: %d%s",
+           ShownStream(name.c_str()).c_str(), state, seq, isKnown ? "" : ", of no publish");
+    if (state != AV::kStateBegin) {
+        if (!isKnown) return;
+        if (channel->IsInRoom()) Withdraw(*channel);
+        return End(*channel, state);
+    }
+    if (isKnown) {
+        // The service names a stream that the application left without a name.
+        if (channel->name.empty()) channel->name = channel->streamID = name;
+        if (Begin(*channel, addresses)) return;
+    }
+    TV_LOG(ESYSLOG_NOTICE, "KEY_PUBLISH [VumoTivoraImpl::OnPublishStateUpdate] Orbex StopPublish");
+    AV::StopPublish(0, nullptr, index);
+}
+
+bool Publisher::Begin(Channel& channel, const Addresses& addresses) {
+    channel.addresses = addresses;
+    if (channel.phase == Phase::Adding) return true;  // begun anew: the answer is still to come
+    if (m_login.IsAsked() && !m_login.IsLoggedIn()) {
+        channel.phase = Phase::WaitingLogin;
+        return true;
+    }
+    if (m_login.IsLoggedIn() && Announce(channel)) return true;
+    End(channel, kErrorNotAnnounced);
+    return false;
+}
+
+void Publisher::End(Channel& channel, int state) {
+    const std::string streamID = channel.streamID;
+    const Addresses addresses = channel.addresses;
+    channel.Reset();
+    m_callbacks.OnPublishStateUpdate(state, streamID.c_str(), addresses.Info());
+}
 
 void Publisher::OnQuality(const char* streamID, const AV::PublishQuality& quality) {
     if (streamID)
@@ -40,15 +253,15 @@ void Publisher::OnMixStream(const AV::VumoMixStreamResult& result, const char* m
     TV_LOG(ESYSLOG_NOTICE, "KEY_MIX [VumoTivoraImpl::OnMixStream] err: %u, stream: %s",
            result.errorCode, Shown(mixStreamID));
     if (!mixStreamID) return;
-    m_callbacks.Slot<ILivePublisherCallback>().Run(
-        [&](auto& callback) { callback.OnMixStream(result, mixStreamID, seq); });
-    m_main.Post([this, error = int(result.errorCode), mixStreamID = std::string(mixStreamID),
-                 rtmp = UrlTexts(result.rtmp), flv = UrlTexts(result.flv),
-                 hls = UrlTexts(result.hls)] {
-        const VumoPublishStreamInfo info{rtmp.List(), flv.List(), hls.List()};
-        m_callbacks.Slot<ILivePublisherCallback>().Run(
-            [&](auto& callback) { callback.OnMixStreamResult(error, mixStreamID.c_str(), info); });
-    });
+    auto& slot = m_callbacks.Slot<ILivePublisherCallback>();
+    slot.Run([&](auto& callback) { callback.OnMixStream(result, mixStreamID, seq); });
+    const Addresses addresses{Urls(result.rtmp), Urls(result.flv), Urls(result.hls)};
+    m_main.PostReport(
+        [&slot, error = int(result.errorCode), id = std::string(mixStreamID), addresses] {
+            slot.Run([&](auto& callback) {
+                callback.OnMixStreamResult(error, id.c_str(), addresses.Info());
+            });
+        });
 }
 
 void Publisher::OnChannelNotify(void* value, AV::PublishChannelIndex index) {
@@ -60,6 +273,41 @@ void Publisher::OnChannelNotify(void* value, AV::PublishChannelIndex index) {
 void Publisher::OnPassThroughNotify(void* a, void* b, void* c, void* d) {
     m_callbacks.Slot<ILivePublisherCallback>().Run(
         [&](auto& callback) { callback.OnPassThroughNotify(a, b, c, d); });
+}
+
+// --- Settings ---
+
+void Publisher::SetExtraInfo(const char* info, AV::PublishChannelIndex index) {
+    m_main.Run([this, info = OrEmpty(info), index] {
+        ROOM::IVumoRoom* const room = m_room.Get();
+        Channel* const channel = room ? Find("SetPublishStreamExtraInfo", index) : nullptr;
+        if (!channel) return;
+        channel->extraInfo = info;  // the next announcement carries it
+        if (channel->IsInRoom())
+            room->UpdateStreamExtraInfo(channel->streamID.c_str(), info.c_str());
+    });
+}
+
+void Publisher::SetCustomTarget(const char* url, AV::PublishChannelIndex index) {
+    m_main.Run([this, url = OrEmpty(url), index] {
+        if (Find("SetCustomPublishTarget", index)) AV::SetCustomPublishTarget(url.c_str(), index);
+    });
+}
+
+bool Publisher::SetMixStreamConfig(const char* mixStreamID, int width, int height) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::SetMixStreamConfig] %s - (%d, %d)", Shown(mixStreamID),
+           width, height);
+    if (!mixStreamID || width == 0 || height == 0) {
+        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::SetMixStreamConfig] invalid params");
+        return false;
+    }
+    m_main.Run([this, mix = MixConfig{mixStreamID, width, height}] { m_mix = mix; });
+    return true;
+}
+
+bool Publisher::SetPreviewView(void* view, AV::PublishChannelIndex index) {
+    return m_previews.SetResource(view, index,
+                                  [index](void* shown) { AV::SetPreviewView(shown, index); });
 }
 
 }  // namespace VUMO::TIVORA

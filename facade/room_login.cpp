@@ -146,6 +146,7 @@ void RoomLogin::OnLogin(int error, const char* roomID, const ROOM::VumoStreamInf
     }
     m_login.state = error == 0 ? Record::State::LoggedIn : Record::State::None;
     if (error == 0 && m_userStateUpdate && m_room) m_room.Get()->GetUserList();
+    if (error == 0) m_onLoggedIn();
     m_callbacks.OnLoginRoom(error, roomID, streams, count);
 }
 

@@ -3,7 +3,9 @@
 // On "mt", but for the operations of the application.
 #pragma once
 
+#include <functional>
 #include <string>
+#include <utility>
 
 #include "facade/callback_center.h"
 #include "facade/current_user.h"
@@ -21,6 +23,12 @@ public:
     bool Login(const char* roomID, ROOM::VumoRoomRole role, const char* roomName);
     void SetConfig(bool audienceCreateRoom, bool userStateUpdate);
     void SetToken(const char* token);
+
+    // A login was asked for; it has succeeded.
+    bool IsAsked() const { return m_login.state != Record::State::None; }
+    bool IsLoggedIn() const { return m_login.state == Record::State::LoggedIn; }
+    // Called before the application hears of its login.
+    void SetOnLoggedIn(std::function<void()> onLoggedIn) { m_onLoggedIn = std::move(onLoggedIn); }
 
     // A new session of the SDK: its initialisation data are still to come.
     void Begin(unsigned appID);
@@ -64,6 +72,7 @@ private:
     CurrentUser& m_user;
     RoomObject& m_room;
 
+    std::function<void()> m_onLoggedIn = [] {};
     unsigned m_appID = 0;
     bool m_userStateUpdate = false;
     InitConfig m_initConfig;

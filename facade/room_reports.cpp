@@ -47,6 +47,18 @@ void RoomReports::OnRecvStreamInfoUpdated(const ROOM::VumoStreamInfo*, unsigned 
     m_callbacks.OnStreamExtraInfoUpdated(count);
 }
 
+// --- Own streams ---
+
+void RoomReports::OnSendStreamUpdateInfo(int error, const char*, unsigned sendSeq,
+                                         const char* streamID) {
+    m_main.PostCall(m_publisher, &Publisher::OnAnnounced, error, sendSeq, streamID);
+}
+
+void RoomReports::OnSendStreamExtraInfo(int error, const char*, unsigned sendSeq, const char*) {
+    TV_LOG(error ? ESYSLOG_ERROR : ESYSLOG_NOTICE,
+           "[VumoTivoraImpl::OnSendStreamExtraInfo], error: %d, seq: %u", error, sendSeq);
+}
+
 // --- Join-live ---
 
 void RoomReports::OnSendRequestJoinLive(int error, const char* requestID, const char* roomID) {

@@ -7,6 +7,7 @@
 
 #include "facade/join_live.h"
 #include "facade/main_task.h"
+#include "facade/publisher.h"
 #include "facade/room_login.h"
 #include "tivora/room_callback.h"
 
@@ -14,8 +15,13 @@ namespace VUMO::TIVORA {
 
 class RoomReports final : public ROOM::IVumoRoomCallback {
 public:
-    RoomReports(MainTask& main, CallbackCenter& callbacks, RoomLogin& login, JoinLive& joinLive)
-        : m_main(main), m_callbacks(callbacks), m_login(login), m_joinLive(joinLive) {}
+    RoomReports(MainTask& main, CallbackCenter& callbacks, RoomLogin& login, JoinLive& joinLive,
+                Publisher& publisher)
+        : m_main(main),
+          m_callbacks(callbacks),
+          m_login(login),
+          m_joinLive(joinLive),
+          m_publisher(publisher) {}
 
 private:
     void OnLoginRoom(int error, const char* roomID, const ROOM::VumoStreamInfo* streams,
@@ -30,6 +36,11 @@ private:
                              unsigned count, const char* roomID) override;
     void OnRecvStreamInfoUpdated(const ROOM::VumoStreamInfo* streams, unsigned count,
                                  const char* roomID) override;
+
+    void OnSendStreamUpdateInfo(int error, const char* roomID, unsigned sendSeq,
+                                const char* streamID) override;
+    void OnSendStreamExtraInfo(int error, const char* roomID, unsigned sendSeq,
+                               const char* streamID) override;
 
     void OnSendRequestJoinLive(int error, const char* requestID, const char* roomID) override;
     void OnSendInviteJoinLive(int error, const char* requestID, const char* roomID) override;
@@ -86,6 +97,7 @@ private:
     CallbackCenter& m_callbacks;
     RoomLogin& m_login;
     JoinLive& m_joinLive;
+    Publisher& m_publisher;
 };
 
 }  // namespace VUMO::TIVORA

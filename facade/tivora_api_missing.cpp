@@ -37,17 +37,4 @@ MISSING(bool, SetFontFile, (const char*), "mixed records")
 
 MISSING(bool, TakeStreamSnapshot, (const char*, const char*), "snapshots")
 
-MISSING(bool, SetPreviewView, (void*, PublishChannelIndex), "publishing")
-MISSING(bool, StartPreview, (PublishChannelIndex), "publishing")
-MISSING(bool, StopPreview, (PublishChannelIndex), "publishing")
-MISSING(bool, SetPublishStreamExtraInfo, (const char*, PublishChannelIndex), "publishing")
-MISSING(bool, StartPublishing, (const char*, const char*, int, const char*), "publishing")
-MISSING(bool, StartPublishing2, (const char*, const char*, int, const char*, PublishChannelIndex),
-        "publishing")
-MISSING(bool, StopPublishing, (int, const char*, PublishChannelIndex), "publishing")
-MISSING(bool, SetMixStreamConfig, (const char*, int, int), "publishing")
-void SetCustomPublishTarget(const char*, PublishChannelIndex) {
-    Refuse("SetCustomPublishTarget", "publishing");
-}
-
 }  // namespace VUMO::TIVORA

@@ -9,6 +9,10 @@ namespace {
 
 constexpr char kTag[] = "TVAPI";
 
+Publisher& Publishing() {
+    return VumoTivoraImpl::Get().GetPublisher();
+}
+
 // Calls the AV function on "mt"; its answer is not heard of.
 template <typename Result, typename... Parameters>
 bool Post(Result (*function)(Parameters...), Parameters... arguments) {
@@ -17,6 +21,39 @@ bool Post(Result (*function)(Parameters...), Parameters... arguments) {
 }
 
 }  // namespace
+
+// --- Publishing ---
+
+bool StartPublishing(const char* title, const char* streamID, int flag, const char* params) {
+    return Publishing().Start(title, streamID, flag, params);
+}
+bool StartPublishing2(const char* title, const char* streamID, int flag, const char* params,
+                      PublishChannelIndex index) {
+    return Publishing().Start(title, streamID, flag, params, index);
+}
+bool StopPublishing(int flag, const char* msg, PublishChannelIndex index) {
+    Publishing().Stop(flag, msg, index);
+    return true;
+}
+bool SetPublishStreamExtraInfo(const char* info, PublishChannelIndex index) {
+    Publishing().SetExtraInfo(info, index);
+    return true;
+}
+void SetCustomPublishTarget(const char* url, PublishChannelIndex index) {
+    Publishing().SetCustomTarget(url, index);
+}
+bool SetMixStreamConfig(const char* mixStreamID, int width, int height) {
+    return Publishing().SetMixStreamConfig(mixStreamID, width, height);
+}
+bool SetPreviewView(void* view, PublishChannelIndex index) {
+    return Publishing().SetPreviewView(view, index);
+}
+bool StartPreview(PublishChannelIndex index) {
+    return Post(AV::StartPreview, index);
+}
+bool StopPreview(PublishChannelIndex index) {
+    return Post(AV::StopPreview, index);
+}
 
 // --- On "mt" ---
 

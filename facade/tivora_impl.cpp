@@ -22,6 +22,7 @@ VumoTivoraImpl& VumoTivoraImpl::Get() {
 
 VumoTivoraImpl::VumoTivoraImpl() : m_main((AV::CreateAVApiImpl(), PRIVATE::GetMainTask())) {
     ROOM::InitPlatform(PRIVATE::GetMainTask());
+    m_login.SetOnLoggedIn([this] { m_publisher.OnRoomLoggedIn(); });
 }
 
 // --- Begin and end ---
@@ -79,6 +80,7 @@ bool VumoTivoraImpl::UnInitSDK() {
     const bool isStopped = m_main.RunAndWait([this] {
         if (m_isEnding) return;
         m_plays.StopAll();
+        m_publisher.Forget();
         m_login.End();
         m_records.Close();
         m_isEnding = true;
@@ -105,6 +107,7 @@ void VumoTivoraImpl::LogoutRoom() {
     TV_LOG(ESYSLOG_NOTICE, "KEY_LOGIN [VumoTivoraImpl::LogoutRoom]");
     m_main.Run([this] {
         m_plays.StopAll();
+        m_publisher.Forget();
         m_joinLive.Forget();
         m_login.Logout();
     });

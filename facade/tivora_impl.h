@@ -38,6 +38,7 @@ public:
     RoomLogin& GetLogin() { return m_login; }
     Plays& GetPlays() { return m_plays; }
     Records& GetRecords() { return m_records; }
+    Publisher& GetPublisher() { return m_publisher; }
     Messages& GetMessages() { return m_messages; }
     JoinLive& GetJoinLive() { return m_joinLive; }
     ChatRoom& GetChatRoom() { return m_chatRoom; }
@@ -66,9 +67,9 @@ private:
     ChatRoom m_chatRoom{m_main, m_callbacks, m_user};
     Plays m_plays{m_main, m_callbacks};
     Records m_records{m_main, m_callbacks, m_plays};
-    Publisher m_publisher{m_main, m_callbacks};
+    Publisher m_publisher{m_main, m_callbacks, m_room, m_login};
     MediaRelay m_media{m_callbacks, m_plays};
-    RoomReports m_roomReports{m_main, m_callbacks, m_login, m_joinLive};
+    RoomReports m_roomReports{m_main, m_callbacks, m_login, m_joinLive, m_publisher};
     AVReports m_avReports{m_main, m_callbacks, m_plays, m_records, m_publisher, m_media};
 };
 

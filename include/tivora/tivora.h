@@ -208,7 +208,9 @@ TIVORA_API int RequestVideoTalk(VumoUser* members, unsigned int count, const cha
 TIVORA_API bool CancelVideoTalk(int requestSeq);
 TIVORA_API bool RespondVideoTalk(int respondSeq, bool accept);
 
-// --- Publishing: not built yet ---
+// --- Publishing, for a logged-in user. The engine can't send yet: a publish finds its servers and
+// then waits until it is stopped. OnPublishStateUpdate would tell that it has begun, and tells of
+// failures. A stream ID has no blank. ---
 
 TIVORA_API bool SetPreviewView(void* view, PublishChannelIndex index);
 TIVORA_API bool StartPreview(PublishChannelIndex index);

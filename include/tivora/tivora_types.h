@@ -26,8 +26,9 @@ enum MuxerOutType : int {
 // waited for it, carry 0, libcurl's code of a failed transfer, 1000000000 + HTTP status, or a
 // negative number when the service's answer could not be used.
 enum VumoErrorCode : int {
-    kErrorChannelRefused = 101,    // login: a text is missing or has a blank
-    kErrorNotStarted = 0x1000002,  // login, play or record; also a record of a recorded stream
+    kErrorChannelRefused = 101,      // login: a text is missing or has a blank
+    kErrorNotAnnounced = 0x1000001,  // publish: the room did not take the stream
+    kErrorNotStarted = 0x1000002,    // login, play or record; also a record of a recorded stream
     kErrorDisconnected = 0x1000003,
     kErrorKickedOut = 0x1000003,
     kErrorKickedOut2 = 0x1000004,
