@@ -1,28 +1,48 @@
-// What recording costs: 12 streams of 3 Mbit/s for 20 s in this process, while 12 "ffmpeg -c copy"
-// record the same. Prints CPU time and memory of both. Takes about a minute.
+// What recording costs, in CPU time:
+//
+//     record_streams_bench [STREAMS] [MBIT]       12 streams of 3 Mbit/s unless told otherwise
+//
+// Records the streams for 20 s in this process while as many "ffmpeg -c copy" record the same, and
+// then lets a plain program read them and write what it reads. Takes two minutes.
+#include <arpa/inet.h>
+#include <fcntl.h>
+#include <netinet/tcp.h>
+#include <poll.h>
 #include <sys/resource.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
 
 #include <cstdio>
+#include <cstdlib>
 #include <fstream>
+#include <functional>
+#include <thread>
 
 #include "engine/control/engine.h"
 #include "engine/framework/engine_config.h"
 #include "engine/framework/log.h"
+#include "engine/modules/net-src/rtmp-src/flv_parser.h"
 #include "support/media_server.h"
 
 namespace {
 
-constexpr int kStreams = 12;
 constexpr int kSeconds = 20;
 
-double CpuSeconds(int who) {
-    rusage usage{};
-    getrusage(who, &usage);
-    const auto seconds = [](const timeval& t) {
-        return double(t.tv_sec) + double(t.tv_usec) / 1e6;
-    };
-    return seconds(usage.ru_utime) + seconds(usage.ru_stime);
-}
+struct Usage {
+    explicit Usage(const rusage& u)
+        : cpuSeconds(Seconds(u.ru_utime) + Seconds(u.ru_stime)),
+          switches(u.ru_nvcsw + u.ru_nivcsw) {}
+    explicit Usage(int who) : Usage(Get(who)) {}
+
+    static double Seconds(const timeval& t) { return double(t.tv_sec) + double(t.tv_usec) / 1e6; }
+    static rusage Get(int who) {
+        rusage usage{};
+        getrusage(who, &usage);
+        return usage;
+    }
+    double cpuSeconds;
+    long switches;
+};
 
 double ResidentMb() {
     std::ifstream status("/proc/self/status");
@@ -37,26 +57,92 @@ void Record(AVE::CEngine& engine, const test::MediaServer& server, int channel) 
     engine.StartPlay(server.RtmpUrl("s").c_str(), channel, nullptr, 0, nullptr);
 }
 
+int Connection(bool listens, uint16_t* port) {
+    const int fd = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in address{
+        .sin_family = AF_INET, .sin_port = htons(*port), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    auto* any = reinterpret_cast<sockaddr*>(&address);
+    socklen_t size = sizeof address;
+    const bool ok = listens ? bind(fd, any, size) == 0 && listen(fd, 64) == 0 &&
+                                  getsockname(fd, any, &size) == 0
+                            : connect(fd, any, size) == 0;
+    *port = ntohs(address.sin_port);
+    return ok ? fd : -1;
+}
+
+// The tags of the clip at their time, to every connection.
+void Send(const std::string& clip, const std::vector<int>& connections) {
+    std::ifstream in(clip, std::ios::binary);
+    std::vector<uint8_t> flv{std::istreambuf_iterator<char>(in), {}};
+    const auto begin = std::chrono::steady_clock::now();
+    const auto send = [&](const uint8_t* data, int size, uint32_t timeMs) {
+        if (timeMs > kSeconds * 1000) return;
+        std::this_thread::sleep_until(begin + std::chrono::milliseconds(timeMs));
+        for (const int fd : connections) ::send(fd, data, size_t(size), MSG_NOSIGNAL);
+    };
+    AVE::CFlvParser(send, send, [](AVE::CFlvParser::Event) {}).Parse(flv.data(), int(flv.size()));
+}
+
+// A thread for each stream that reads what arrives, writes it, and knows nothing of it.
+Usage RunPlainProgram(const test::MediaServer& server, const std::string& clip, int streams) {
+    uint16_t port = 0;
+    const int listener = Connection(true, &port);
+    const pid_t child = fork();
+    if (child == 0) {
+        std::vector<std::thread> threads;
+        for (int i = 0; i < streams; ++i)
+            threads.emplace_back([&server, i, port]() mutable {
+                const int in = Connection(false, &port);
+                const auto path = server.Dir().File("plain" + std::to_string(i));
+                const int out = open(path.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+                std::vector<char> buffer(64 << 10);
+                ssize_t got;
+                while ((got = recv(in, buffer.data(), buffer.size(), 0)) > 0)
+                    if (write(out, buffer.data(), size_t(got)) != got) break;
+            });
+        for (auto& thread : threads) thread.join();
+        _exit(0);
+    }
+    std::vector<int> connections;
+    for (int i = 0; i < streams; ++i) {
+        connections.push_back(accept4(listener, nullptr, nullptr, SOCK_CLOEXEC));
+        const int on = 1;
+        setsockopt(connections.back(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    }
+    Send(clip, connections);
+    for (const int fd : connections) close(fd);
+    close(listener);
+    rusage usage{};
+    wait4(child, nullptr, 0, &usage);
+    return Usage(usage);
+}
+
 }  // namespace
 
-int main() {
+int main(int argc, char** argv) {
+    const int streams = argc > 1 ? std::atoi(argv[1]) : 12;
+    const std::string rate = std::string(argc > 2 ? argv[2] : "3") + "M";
+    if (streams < 1 || streams > 56 || std::atof(rate.c_str()) <= 0) {
+        std::fprintf(stderr, "usage: %s [STREAMS] [MBIT]\n", argv[0]);
+        return 2;
+    }
     test::MediaServer server;
     if (!server.Start()) return 1;
     std::puts("encoding the stream");
-    const auto encoded =
-        server.MakeClip("clip.ts", {.seconds = kSeconds + 20,
-                                    .width = 1280,
-                                    .height = 720,
-                                    .extra = {"-b:v", "3M", "-minrate", "3M", "-maxrate", "3M",
-                                              "-bufsize", "3M", "-x264-params", "nal-hrd=cbr"}});
-    // Through MPEG-TS, so that the AAC has the short configuration that records take as it is.
-    const auto clip = server.Dir().File("clip.flv");
-    test::ChildProcess remux({"ffmpeg", "-v", "error", "-i", encoded, "-c", "copy", clip},
-                             server.Dir().File("remux.log"));
-    if (encoded.empty() || remux.Wait() != 0) return 1;
+    const auto clip =
+        server.MakeClip("clip.flv", {.seconds = kSeconds + 20,
+                                     .width = 1280,
+                                     .height = 720,
+                                     .extra = {"-b:v", rate, "-minrate", rate, "-maxrate", rate,
+                                               "-bufsize", rate, "-x264-params", "nal-hrd=cbr"}});
+    if (clip.empty()) return 1;
+
+    // Before there are other threads: it forks.
+    std::printf("%d streams of %sbit/s for %d s\n", streams, rate.c_str(), kSeconds);
+    const Usage plain = RunPlainProgram(server, clip, streams);
 
     AVE::SetLogCallback([](int, const char*) {});
-    AVE::GetEngineConfig().SetConfig("max_channels=12");
+    AVE::GetEngineConfig().SetConfig(("max_channels=" + std::to_string(streams)).c_str());
     AVE::CEngine* engine = AVE::CreateEngine();
     engine->Init();
     engine->Start(AVE::EngineMode::RecordOnly);
@@ -66,10 +152,9 @@ int main() {
     std::this_thread::sleep_for(std::chrono::seconds(8));
     const double oneStreamMb = ResidentMb();
 
-    std::printf("recording %d streams for %d s\n", kStreams, kSeconds);
-    const double cpuBefore = CpuSeconds(RUSAGE_SELF), childrenBefore = CpuSeconds(RUSAGE_CHILDREN);
+    const Usage before(RUSAGE_SELF), childrenBefore(RUSAGE_CHILDREN);
     std::vector<test::ChildProcess> others;
-    for (int i = 0; i < kStreams; ++i) {
+    for (int i = 0; i < streams; ++i) {
         if (i > 0) Record(*engine, server, i);
         others.emplace_back(
             std::vector<std::string>{"ffmpeg", "-v", "error", "-i", server.RtmpUrl("s"), "-t",
@@ -78,14 +163,19 @@ int main() {
             server.Dir().File("ffmpeg" + std::to_string(i) + ".log"));
     }
     std::this_thread::sleep_for(std::chrono::seconds(kSeconds));
-    const double cpu = CpuSeconds(RUSAGE_SELF) - cpuBefore;
+    const Usage after(RUSAGE_SELF);
     const double allStreamsMb = ResidentMb();
     for (auto& ffmpeg : others) ffmpeg.Wait();
-    const double ffmpegCpu = CpuSeconds(RUSAGE_CHILDREN) - childrenBefore;
+    const double ffmpegCpu = Usage(RUSAGE_CHILDREN).cpuSeconds - childrenBefore.cpuSeconds;
 
     engine->Stop();
     AVE::DestroyEngine(engine);
-    std::printf("this library: %.2f s of CPU, %.1f MB for each further stream\n", cpu,
-                (allStreamsMb - oneStreamMb) / (kStreams - 1));
-    std::printf("ffmpeg x %d:  %.2f s of CPU\n", kStreams, ffmpegCpu);
+    const double cpu = after.cpuSeconds - before.cpuSeconds;
+    std::printf("this library:   %5.2f s of CPU, %4.1f %% of ffmpeg's, %ld context switches/s", cpu,
+                100 * cpu / ffmpegCpu, (after.switches - before.switches) / kSeconds);
+    if (streams > 1)
+        std::printf(", %.1f MB for each further stream",
+                    (allStreamsMb - oneStreamMb) / (streams - 1));
+    std::printf("\nplain program:  %5.2f s of CPU\nffmpeg:         %5.2f s of CPU\n",
+                plain.cpuSeconds, ffmpegCpu);
 }

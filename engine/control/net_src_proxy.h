@@ -36,6 +36,10 @@ public:
     // serves the running play goes on.
     int Open(const char* url, const char* address, uint64_t userValue, const char* streamId,
              int playMode);
+    // Returns when the frames that have arrived until now were handed on.
+    void DeliverNow() {
+        if (m_source) m_source->DeliverNow();
+    }
     // Returns after the play's last notification.
     int CloseSource();
 

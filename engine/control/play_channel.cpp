@@ -10,7 +10,8 @@ CPlayChannel::CPlayChannel(int index, EngineMode mode, CEngineReceivers& receive
     ConnectSource(receivers);
     using Notices = CPlayRecord::Notices;
     if (mode != EngineMode::MixAndRecord)
-        m_record.emplace(index, receivers, IsMixing(mode) ? Notices::OfAnother : Notices::Mine);
+        m_record.emplace(index, receivers, IsMixing(mode) ? Notices::OfAnother : Notices::Mine,
+                         [this] { m_source.DeliverNow(); });
     if (IsMixing(mode))
         m_mix.emplace(index, receivers,
                       [&mixed](const MediaFrame& nalu) { mixed.PushSideInfo(nalu); });
@@ -30,6 +31,8 @@ void CPlayChannel::ConnectSource(CEngineReceivers& receivers) {
         if (auto* notify = receivers.notify.load())
             notify->AVE_OnRemoteMicOperation(m_index, operation, reason);
     };
+    // The mix needs them when they come.
+    callbacks.framesMayWait = [this] { return !m_mix && m_record && m_record->FramesMayWait(); };
     m_source.SetChannelIndex(m_index);
     m_source.SetCallbacks(callbacks);
 }

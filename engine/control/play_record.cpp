@@ -16,8 +16,9 @@ bool RecordsMp3(const RecordSettings& settings) {
 
 }  // namespace
 
-CPlayRecord::CPlayRecord(int channel, CEngineReceivers& receivers, Notices notices)
-    : m_target(channel, receivers, *this) {
+CPlayRecord::CPlayRecord(int channel, CEngineReceivers& receivers, Notices notices,
+                         std::function<void()> deliver)
+    : m_deliver(std::move(deliver)), m_target(channel, receivers, *this) {
     // The parser transcodes audio that the running record can't take.
     CMuxer& muxer = m_target.Recorder().Muxer();
     m_parser.SetAudioFormatQuery([&muxer](int* kind, int* sampleRate, int* channels) {
@@ -57,6 +58,15 @@ void CPlayRecord::StartFeed(const RecordSettings& settings) {
     m_parser.Stop();  // it may run for the decoder
     m_parser.SetRecordAudioCodec(RecordsMp3(settings) ? CAudioEncoder::kMp3 : CAudioEncoder::kAac);
     m_parser.Start();
+}
+
+void CPlayRecord::StopFeed() {
+    m_deliver();  // what has arrived belongs to the record
+    m_parser.Stop();
+}
+
+bool CPlayRecord::FramesMayWait() {
+    return !m_decoder.IsOn() && m_target.Recorder().Muxer().HasBegun();
 }
 
 void CPlayRecord::OnRecordFinished() {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "engine/control/engine_receivers.h"
 #include "engine/control/module_graph.h"
 #include "engine/control/record_decoder.h"
@@ -16,7 +18,9 @@ public:
     // the channel has to, and only one.
     enum class Notices { Mine, OfAnother };
 
-    CPlayRecord(int channel, CEngineReceivers& receivers, Notices notices);
+    // `deliver` hands on the frames that have arrived and wait.
+    CPlayRecord(int channel, CEngineReceivers& receivers, Notices notices,
+                std::function<void()> deliver);
 
     void AddTo(CModuleGraph& graph);
     // Where the source's frames go in.
@@ -27,14 +31,17 @@ public:
     CRecordTarget& Target() { return m_target; }
     // Shows the application what is, or would be, recorded.
     void EnableVideoDecode(bool on);
+    // While they go into a file and nowhere else. Any thread.
+    bool FramesMayWait();
     void GetVideoSize(int* width, int* height) const { m_parser.GetVideoSize(width, height); }
 
 private:
     void CompleteSettings(RecordSettings& settings) override;
     void StartFeed(const RecordSettings& settings) override;
-    void StopFeed() override { m_parser.Stop(); }
+    void StopFeed() override;
     void OnRecordFinished() override;
 
+    const std::function<void()> m_deliver;
     CRecordTarget m_target;
     CRecordDecoder m_decoder;
     CRtpParser m_parser;

@@ -23,6 +23,9 @@ struct NetSourceCallbacks {
                         std::span<const uint8_t> detail)>
         playEnded;
     MemberDelegate<void(int operation, int reason)> remoteMicOperation;
+    // Asked all the time: nobody looks at when frames arrive, so that the source may hand them on
+    // in batches.
+    MemberDelegate<bool()> framesMayWait;
 
     // Installed by tests and tools; the engine leaves them empty.
     MemberDelegate<void(const char* url, uint64_t userValue)> streamBegin;
@@ -58,6 +61,8 @@ public:
 
     // Switches reception of a medium. "layer" is -1 for audio and when any will do.
     virtual int ActivateStream(Medium /*medium*/, bool /*active*/, int /*layer*/) { return 0; }
+    // Returns when the frames that have arrived until now were handed on.
+    virtual void DeliverNow() {}
     virtual int GetPlayStatus(NetSourceReport& /*report*/, const DecodedVideoInfo& /*decoded*/) {
         return -1;
     }

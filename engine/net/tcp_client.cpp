@@ -24,6 +24,8 @@ constexpr int kConnectTimeoutMs = 3000;
 constexpr int kSendQueueReference = 262144;
 // Reads in a row before sending gets its turn.
 constexpr int kMaxReads = 16;
+// Arrivals that may wait don't when there are as many bytes.
+constexpr int kBatchBytes = 256 << 10;
 
 bool WouldBlock(int error) {
     return error == EAGAIN || error == EWOULDBLOCK;
@@ -163,49 +165,81 @@ void CTcpClient::ReceiveLoop() {
     CRecvBuffer buffer;
     pollfd fds[] = {{.fd = m_wake.GetReadFd(), .events = POLLIN}, {.fd = m_socket}};
     while (!m_closed) {
+        const bool gathers = m_mayBatch && m_mayBatch();
+        LetGather(gathers);
         // Asked before every wait, so that a wake-up that comes early is never lost.
+        int waitMs = m_pollTimeout ? m_pollTimeout() : -1;
+        if (gathers) waitMs = waitMs < 0 ? kBatchTimeMs : std::min(waitMs, kBatchTimeMs);
         fds[1].events = POLLIN | (GetPendingSendBytes() > 0 ? POLLOUT : 0);
-        const int ready = poll(fds, 2, m_pollTimeout ? m_pollTimeout() : -1);
+        const int ready = poll(fds, 2, waitMs);
         if (ready < 0) continue;
-        if (ready == 0) {
-            if (m_onIdle) m_onIdle();
-            continue;
-        }
         if (fds[0].revents) m_wake.Drain();
-        if ((fds[1].revents & POLLIN) && !ReceiveAll(buffer)) return;
+
+        const uint64_t request = m_readRequests;
+        const int got = gathers || (fds[1].revents & POLLIN) ? ReceiveAll(buffer) : 0;
+        if (got < 0) break;
+        FinishReading(request);
+        if (ready == 0 && got == 0 && m_onIdle) m_onIdle();
         if ((fds[1].revents & (POLLERR | POLLHUP)) && !(fds[1].revents & POLLIN)) {
             Log("[INFO] tcp-conn: poll err or hup\n");
-            return;
+            break;
         }
-        if ((fds[1].revents & POLLOUT) && !SendPending()) return;
+        if ((fds[1].revents & POLLOUT) && !SendPending()) break;
     }
-    Log("[INFO] tcp-conn: abort\n");
+    if (m_closed) Log("[INFO] tcp-conn: abort\n");
+    LetGather(false);
 }
 
-bool CTcpClient::ReceiveAll(CRecvBuffer& buffer) {
-    for (int i = 0; i < kMaxReads && !m_closed; ++i) {
+// The kernel then reports the socket readable, and wakes the thread, only for a whole batch.
+void CTcpClient::LetGather(bool on) {
+    std::lock_guard lock(m_readMutex);
+    if (on == m_gathers) return;
+    m_gathers = on;
+    m_readDone.notify_all();
+    const int bytes = on ? kBatchBytes : 1;
+    setsockopt(m_socket, SOL_SOCKET, SO_RCVLOWAT, &bytes, sizeof bytes);
+}
+
+void CTcpClient::FinishReading(uint64_t request) {
+    std::lock_guard lock(m_readMutex);
+    m_readsDone = request;
+    m_readDone.notify_all();
+}
+
+void CTcpClient::ReadNow() {
+    std::unique_lock lock(m_readMutex);
+    if (!m_gathers) return;
+    const uint64_t request = ++m_readRequests;
+    m_wake.Signal();
+    m_readDone.wait(lock, [&] { return !m_gathers || m_readsDone >= request; });
+}
+
+int CTcpClient::ReceiveAll(CRecvBuffer& buffer) {
+    int reads = 0;
+    for (; reads < kMaxReads && !m_closed; ++reads) {
         const std::span<uint8_t> room = buffer.Room();
         if (room.empty()) {
             Log("[ERROR] tcp-conn: ****************  BUFFER OVERFLOW ********************\n");
-            return false;
+            return -1;
         }
         const ssize_t got = recv(m_socket, room.data(), room.size(), 0);
         if (got == 0) {
             Log("[INFO] tcp-conn: receive zero\n");
-            return false;
+            return -1;
         }
         if (got < 0) {
-            if (WouldBlock(errno) || errno == EINTR) return true;
+            if (WouldBlock(errno) || errno == EINTR) break;
             Log("[INFO] tcp-conn: recv error: %d, %d.\n", static_cast<int>(got), errno);
-            return false;
+            return -1;
         }
         buffer.Commit(got);
         const auto data = buffer.Data();
         const int used = m_onData ? m_onData(data) : static_cast<int>(data.size());
-        if (used < 0) return false;
+        if (used < 0) return -1;
         buffer.Consume(std::min<size_t>(used, data.size()));
+        if (static_cast<size_t>(got) < room.size()) return reads + 1;  // that was all
     }
-    return true;
+    return reads;
 }
 
 int CTcpClient::Send(std::span<const uint8_t> bytes) {

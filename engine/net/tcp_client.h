@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <mutex>
 #include <span>
@@ -42,6 +43,11 @@ public:
     void SetPollTimeoutDelegate(MemberDelegate<int()> d) { m_pollTimeout = std::move(d); }
     // The wait ended without anything to do.
     void SetIdleDelegate(MemberDelegate<void()> d) { m_onIdle = std::move(d); }
+    // Asked before each wait: what arrives may wait for up to kBatchTimeMs, so that the thread
+    // wakes less often. For connections whose arrival times nobody measures. A full buffer, the
+    // peer's end and all calls below still wake it at once.
+    void SetBatchDelegate(MemberDelegate<bool()> d) { m_mayBatch = std::move(d); }
+    static constexpr int kBatchTimeMs = 100;
 
     // The play channel, for log lines; -1 is logged as "publisher".
     void SetChannelIndex(int index) { m_channel = index; }
@@ -58,6 +64,9 @@ public:
 
     // Ends the connection soon; does not wait.
     void Close();
+
+    // Returns when the data delegate has had all that arrived until now. Not from a delegate.
+    void ReadNow();
 
     // Sends at once what the socket takes and queues the rest, in order. 0; also, with the bytes
     // dropped, when no connection is wanted. -1: the socket refused, or kMaxPending bytes wait
@@ -84,7 +93,10 @@ private:
     bool ConnectOne(const std::string& address);
     bool WaitConnected(int fd);
     void ReceiveLoop();
-    bool ReceiveAll(class CRecvBuffer& buffer);
+    void LetGather(bool on);
+    // Negative: the connection has ended. 0: there was nothing.
+    int ReceiveAll(class CRecvBuffer& buffer);
+    void FinishReading(uint64_t request);
     bool SendPending();
     bool Append(std::span<const uint8_t> bytes);
     void UpdateSendGrade();
@@ -94,6 +106,7 @@ private:
     MemberDelegate<int(std::span<uint8_t>)> m_onData;
     MemberDelegate<int()> m_pollTimeout;
     MemberDelegate<void()> m_onIdle;
+    MemberDelegate<bool()> m_mayBatch;
 
     CWorkerThread m_thread;
     bool m_started = false;  // the owner's thread
@@ -105,6 +118,12 @@ private:
     std::string m_host;  // changed only while the thread is idle
     uint16_t m_port = 0;
     CTCPBandwidthEstPosix m_bandwidth;
+
+    std::mutex m_readMutex;  // guards what follows
+    std::condition_variable m_readDone;
+    bool m_gathers = false;  // bytes may wait in the socket
+    uint64_t m_readsDone = 0;
+    std::atomic<uint64_t> m_readRequests{0};
 
     mutable std::mutex m_sendMutex;  // guards what follows
     int m_socket = -1;               // changed by the client thread only

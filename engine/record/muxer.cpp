@@ -278,8 +278,7 @@ void CMuxer::Post(const SessionPtr& session, const Ref<CRefDataBuffer>& frame,
         return 0;
     };
     // Somebody waits for a record to begin. After that the thread needn't wake for each frame.
-    const bool begun = session->clock.firstTs != RecordClock::kUnset;
-    const bool mayWait = begun && m_queuedBytes < kMaxQueuedBytes / 4;
+    const bool mayWait = session->HasBegun() && m_queuedBytes < kMaxQueuedBytes / 4;
     const bool posted = mayWait ? m_worker.PostLater(task) : m_worker.Post(task);
     if (!posted) m_queuedBytes -= size;
 }
@@ -307,6 +306,11 @@ void CMuxer::OnSilenceTimer() {
 bool CMuxer::IsRecording() const {
     const SessionPtr session = Current();
     return session && session->takesFrames;
+}
+
+bool CMuxer::HasBegun() const {
+    const SessionPtr session = Current();
+    return session && session->takesFrames && session->HasBegun();
 }
 
 RecordProgress CMuxer::GetStatus() const {

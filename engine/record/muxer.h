@@ -59,6 +59,7 @@ public:
 
     // Any thread.
     bool IsRecording() const;  // takes frames
+    bool HasBegun() const;     // and has something in its file
     RecordProgress GetStatus() const;
     uint32_t GetLastSideInfoTime() const;  // ms from the record's begin
 
@@ -72,6 +73,7 @@ private:
     // One record as both sides of the queue see it. Whoever uses it keeps it alive.
     struct Session {
         explicit Session(RecordSettings s) : settings(std::move(s)) {}
+        bool HasBegun() const { return clock.firstTs != RecordClock::kUnset; }
 
         const RecordSettings settings;
         RecordClock clock;

@@ -1,6 +1,7 @@
 #include "engine/video/h264_parser.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "engine/framework/log.h"
 #include "engine/video/h264_sps_reader.h"
@@ -8,18 +9,16 @@
 namespace AVE {
 
 bool FindStartCode(const uint8_t* data, int64_t size, int64_t* offset, int* codeSize) {
-    for (int64_t i = 0; i + 2 < size;) {
-        // The last of the three bytes tells how far the next possible start code is.
-        if (data[i + 2] > 1) {
-            i += 3;
-        } else if (data[i] == 0 && data[i + 1] == 0 && data[i + 2] == 1) {
-            const bool four = i > 0 && data[i - 1] == 0;
-            *offset = four ? i - 1 : i;
-            *codeSize = four ? 4 : 3;
-            return true;
-        } else {
-            ++i;
-        }
+    // memchr finds the last of the three bytes, many bytes at a time.
+    for (int64_t i = 2; i < size; ++i) {
+        const void* one = memchr(data + i, 1, size_t(size - i));
+        if (!one) break;
+        i = static_cast<const uint8_t*>(one) - data;
+        if (data[i - 1] != 0 || data[i - 2] != 0) continue;
+        const bool four = i > 2 && data[i - 3] == 0;
+        *offset = i - (four ? 3 : 2);
+        *codeSize = four ? 4 : 3;
+        return true;
     }
     *offset = size < 3 ? 0 : size - 2;
     *codeSize = 0;

@@ -158,6 +158,35 @@ TEST_F(TcpClientTest, IdleRunsWhenTheAskedTimeIsOver) {
     close(peer);
 }
 
+// What nobody waits for comes in batches, but never late when somebody does.
+TEST_F(TcpClientTest, ReadsInBatchesWhenItMay) {
+    std::atomic<int> calls = 0;
+    std::atomic<size_t> bytes = 0;
+    onData = [&](const std::string& data) {
+        ++calls;
+        bytes += data.size();
+        return data.size();
+    };
+    client.SetBatchDelegate([] { return true; });
+    const int peer = Connect();
+    for (int i = 0; i < 100; ++i) {
+        EXPECT_EQ(send(peer, "ab", 2, 0), 2);
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    }
+    EXPECT_LT(calls, 50);
+    // The kernel may take its time on a busy machine.
+    for (int i = 0; i < 10000 && bytes < 200; ++i) client.ReadNow();
+    EXPECT_EQ(bytes, 200u);
+
+    EXPECT_EQ(send(peer, "end", 3, 0), 3);
+    close(peer);
+    std::unique_lock lock(mutex);
+    EXPECT_TRUE(changed.wait_for(lock, std::chrono::seconds(5),
+                                 [&] { return this->calls.ends_with("end> down "); }));
+    lock.unlock();
+    client.ReadNow();  // nothing to wait for
+}
+
 TEST_F(TcpClientTest, LeavesNothingBehind) {
     const auto count = [](const char* what) {
         const auto entries = std::filesystem::directory_iterator(what);

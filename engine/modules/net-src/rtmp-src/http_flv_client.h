@@ -51,6 +51,9 @@ public:
     int Start(const char* url, const char* address);
     void Stop();
     void SetChannelIndex(int index) { m_tcp.SetChannelIndex(index); }
+    // As CTcpClient has them.
+    void SetBatchDelegate(MemberDelegate<bool()> d) { m_tcp.SetBatchDelegate(std::move(d)); }
+    void ReadNow() { m_tcp.ReadNow(); }
 
 private:
     enum class Reading { Header, Plain, Chunked };

@@ -64,6 +64,9 @@ public:
     void SetAudioDelegate(MediaHandler d) { m_onAudio = std::move(d); }
     void SetVideoDelegate(MediaHandler d) { m_onVideo = std::move(d); }
     void SetChannelIndex(int index) { m_tcp.SetChannelIndex(index); }
+    // As CTcpClient has them.
+    void SetBatchDelegate(MemberDelegate<bool()> d) { m_tcp.SetBatchDelegate(std::move(d)); }
+    void ReadNow() { m_tcp.ReadNow(); }
 
     // `address` is the server to connect to, or null for the URL's host. -1: not a stream's URL, or
     // out of descriptors or threads; nothing was begun.

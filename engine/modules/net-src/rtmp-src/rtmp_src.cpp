@@ -21,6 +21,11 @@ CRtmpSrc::CRtmpSrc(NetSourceStatus& status, const CEngineContext* context)
         [this](uint8_t* d, int n, uint32_t t) { m_demuxer.OnAudioTag(d, n, t); });
     m_rtmp.SetVideoDelegate(
         [this](uint8_t* d, int n, uint32_t t) { m_demuxer.OnVideoTag(d, n, t); });
+    const auto mayWait = [this] {
+        return m_callbacks.framesMayWait && m_callbacks.framesMayWait();
+    };
+    m_rtmp.SetBatchDelegate(mayWait);
+    m_httpFlv.SetBatchDelegate(mayWait);
     m_rtmp.SetEventDelegate([this](RtmpState s, RtmpError e) { OnRtmpEvent(s, e); });
 }
 
@@ -61,7 +66,13 @@ int CRtmpSrc::ActivateStream(Medium medium, bool active, int /*layer*/) {
     return 0;
 }
 
+void CRtmpSrc::DeliverNow() {
+    m_rtmp.ReadNow();
+    m_httpFlv.ReadNow();
+}
+
 int CRtmpSrc::GetPlayStatus(NetSourceReport& report, const DecodedVideoInfo& /*decoded*/) {
+    DeliverNow();  // or a batch that waits would count for the next period
     report = m_status.Report(GetTickMs());
     return 0;
 }

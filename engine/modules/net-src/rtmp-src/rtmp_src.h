@@ -27,6 +27,7 @@ public:
     int Start(const char* url, const char* address, uint64_t userValue) override;
     int Stop() override;
     int ActivateStream(Medium medium, bool active, int layer) override;
+    void DeliverNow() override;
     int GetPlayStatus(NetSourceReport& report, const DecodedVideoInfo& decoded) override;
 
 private:
