@@ -14,7 +14,7 @@ namespace {
 constexpr int64_t kMaxQueuedBytes = 10485760;
 // What a waiting frame takes beside its payload: its description, its place in the queue and what
 // the allocator needs for each.
-constexpr int64_t kFrameOverhead = sizeof(CRefDataBuffer) + sizeof(CDataBlock) + 256;
+constexpr int64_t kFrameOverhead = sizeof(CRefDataBuffer) + 256;
 constexpr size_t kMaxPath = 1019;
 constexpr int kPacketPadding = 64;  // libavformat may read that far behind a packet
 
@@ -221,7 +221,6 @@ int CMuxer::PushVideoFrame(const MediaFrame& frame) {
     }
 
     const auto copy = Copy(frame, m_videoFormat, m_newVideoFormat);
-    if (!copy) return 0;
     m_newVideoFormat = false;
     copy->dts = ts;
     if (copy->pts != 0) copy->pts += ts - frame.dts;
@@ -236,7 +235,6 @@ int CMuxer::PushAudioFrame(const MediaFrame& frame) {
         return 0;
 
     const auto copy = Copy(frame, m_audioFormat, m_newAudioFormat);
-    if (!copy) return 0;
     m_newAudioFormat = false;
     const int64_t now = MonotonicMs();
     copy->dts = copy->pts =
@@ -252,17 +250,14 @@ int CMuxer::PushAudioFrame(const MediaFrame& frame) {
 Ref<CRefDataBuffer> CMuxer::Copy(const MediaFrame& frame, const MediaFormat& format,
                                  bool isNewFormat) const {
     const int size = frame.planes[0].length;
-    const auto block = MakeRef<CDataBlock>();
-    if (block->Reserve(kAdtsHeaderSize + size + kPacketPadding) != 0) return nullptr;
     const auto copy = MakeRef<CRefDataBuffer>();
+    uint8_t* data = copy->AllocOwnBuffer(kAdtsHeaderSize + size + kPacketPadding);  // all zeros
     static_cast<MediaFrameHeader&>(*copy) = frame;
-    copy->blocks[0] = block;
     MediaFrame::Plane& plane = copy->planes[0];
-    plane.data = block->Data() + kAdtsHeaderSize;  // room that MPEG-TS needs
+    plane.data = data + kAdtsHeaderSize;  // room that MPEG-TS needs
     plane.offset = kAdtsHeaderSize;
     plane.length = size;
     memcpy(plane.data, frame.planes[0].data, size_t(size));
-    memset(plane.data + size, 0, kPacketPadding);
     copy->format = format;
     copy->flags = isNewFormat ? copy->flags | kFrameFormat : copy->flags & ~kFrameFormat;
     return copy;
