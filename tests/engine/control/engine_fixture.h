@@ -96,7 +96,7 @@ protected:
         MuxerStatus before, now;
         do {
             before = now;
-            std::this_thread::sleep_for(200ms);
+            std::this_thread::sleep_for(500ms);
             m_engine->GetMuxerStatus(&now, channel);
         } while (now.timeMs != before.timeMs);
     }
