@@ -134,14 +134,15 @@ TEST_F(TransportPull, EveryByteArrives) {
     }
 }
 
+// The clip goes on from its beginning: what is lost last can't be missed while nothing follows it.
 TEST_F(TransportPull, ABadNetworkCostsNothing) {
-    TransportServer::Options options{.packets = {.fecMedia = 10, .fecRepair = 2}};
+    TransportServer::Options options{.packets = {.fecMedia = 10, .fecRepair = 2},
+                                     .isEndless = true};
     options.network = standin::BadNetwork(0.1, 0.05, 50, 7);
     ASSERT_TRUE(m_server.Start(Clip(), options));
     Play(options);
-    EXPECT_TRUE(WaitFor(
-        [&] { return m_server.Finished() == 1 && Picture().size() == Sent(Clip(), true).size(); }));
-    EXPECT_EQ(Picture(), Sent(Clip(), true));
+    const std::string sent = Sent(Clip(), true);
+    EXPECT_TRUE(WaitFor([&] { return Picture().starts_with(sent); }));
     const auto counts = m_server.GetCounts();
     EXPECT_GT(counts.resent, 0);
     EXPECT_GT(counts.lost, 10);
