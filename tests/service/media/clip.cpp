@@ -65,18 +65,21 @@ Clip ReadClip(const std::string& path) {
     }
     AVPacket* packet = av_packet_alloc();
     while (av_read_frame(file, packet) >= 0) {
+        if (packet->dts < 0) {  // what the encoder of the sound puts before its beginning
+            av_packet_unref(packet);
+            continue;
+        }
         const AVStream& stream = *file->streams[packet->stream_index];
         const bool isVideo = stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO;
         if (isVideo &&
             (av_bsf_send_packet(filter, packet) < 0 || av_bsf_receive_packet(filter, packet) < 0))
             continue;
         const std::string_view data(reinterpret_cast<char*>(packet->data), packet->size);
-        clip.frames.push_back(
-            {.isVideo = isVideo,
-             .isKey = (packet->flags & AV_PKT_FLAG_KEY) != 0,
-             .ms = static_cast<uint32_t>(std::max<int64_t>(
-                 0, av_rescale_q(packet->dts, stream.time_base, AVRational{1, 1000}))),
-             .data = isVideo ? WithLongStartCodes(data) : std::string(data)});
+        clip.frames.push_back({.isVideo = isVideo,
+                               .isKey = (packet->flags & AV_PKT_FLAG_KEY) != 0,
+                               .ms = static_cast<uint32_t>(av_rescale_q(
+                                   packet->dts, stream.time_base, AVRational{1, 1000})),
+                               .data = isVideo ? WithLongStartCodes(data) : std::string(data)});
         av_packet_unref(packet);
     }
     av_packet_free(&packet);
