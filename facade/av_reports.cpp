@@ -45,7 +45,10 @@ void AVReports::OnOrbexEvent(int event, AV::EventInfo* info) {
         if (info->keys[i] && info->values[i] && std::string_view(info->keys[i]) == "StreamID")
             streamID = info->values[i];
     if (streamID.empty()) return;
-    m_main.Run([this, event, streamID] { m_records.OnPlayEvent(event, streamID); });
+    m_main.Run([this, event, streamID] {
+        m_mix.OnPlayEvent(event, streamID);
+        m_records.OnPlayEvent(event, streamID);
+    });
 }
 
 // --- Records ---
@@ -69,6 +72,14 @@ void AVReports::OnRecordRemoteMicOperation(const char* streamID, int operation, 
 void AVReports::OnRecordFilePath(const char* streamID, const char* path, int kind, unsigned first,
                                  unsigned second) {
     m_callbacks.OnRecordFilePath(TextOf(NameOf(streamID)), path, kind, first, second);
+}
+
+void AVReports::OnExternalRecordEnd(int, const char* path, int reason) {
+    m_records.OnExternalEnd(path, reason);
+}
+
+void AVReports::OnExternalMediaDataSource(int index, AVE::CExternalDataSource* source) {
+    m_external.OnSource(index, source);
 }
 
 // --- Media ---

@@ -17,11 +17,13 @@ class AVReports final : public AV::IVumoLiveCallback2,
                         public AV::IVumoAudioRecordCallback {
 public:
     AVReports(MainTask& main, CallbackCenter& callbacks, Plays& plays, Records& records,
-              Publisher& publisher, MediaRelay& media)
+              MixedRecord& mix, ExternalStreams& external, Publisher& publisher, MediaRelay& media)
         : m_main(main),
           m_callbacks(callbacks),
           m_plays(plays),
           m_records(records),
+          m_mix(mix),
+          m_external(external),
           m_publisher(publisher),
           m_media(media) {}
 
@@ -42,6 +44,8 @@ private:
     void OnRecordRemoteMicOperation(const char* streamID, int operation, int reason) override;
     void OnRecordFilePath(const char* streamID, const char* path, int kind, unsigned first,
                           unsigned second) override;
+    void OnExternalRecordEnd(int index, const char* path, int reason) override;
+    void OnExternalMediaDataSource(int index, AVE::CExternalDataSource* source) override;
 
     // On media threads.
     void OnRecordData(const char* streamID, const void* data, unsigned length) override;
@@ -72,6 +76,8 @@ private:
     CallbackCenter& m_callbacks;
     Plays& m_plays;
     Records& m_records;
+    MixedRecord& m_mix;
+    ExternalStreams& m_external;
     Publisher& m_publisher;
     MediaRelay& m_media;
 };

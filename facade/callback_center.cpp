@@ -145,6 +145,35 @@ void CallbackCenter::OnRecordFilePath(const char* streamID, const char* path, in
         [&](auto& callback) { callback.OnRecordFilePath(streamID, path, type, beginMs, endMs); });
 }
 
+void CallbackCenter::OnMixStreamRecordUpdate(const std::vector<std::string>& streamIDs) {
+    std::vector<const char*> texts;
+    for (const std::string& streamID : streamIDs) texts.push_back(streamID.c_str());
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CallbackCenter::OnMixStreamRecordUpdate] nStreamCount: %zu, m_pRoomCB: %p",
+           texts.size(), Slot<ICallback>().Get());
+    Slot<ICallback>().Run([&](auto& callback) {
+        callback.OnMixStreamRecordUpdate(texts.empty() ? nullptr : texts.data(), int(texts.size()));
+    });
+}
+
+void CallbackCenter::OnExternalMediaDataSource(const char* streamID,
+                                               AVE::CExternalDataSource* source) {
+    TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnExternalMediaDataSource] streamID %s, source %p",
+           ShownStream(streamID).c_str(), static_cast<void*>(source));
+    Slot<ICallback>().Run(
+        [&](auto& callback) { callback.OnExternalMediaDataSource(streamID, source); });
+    Slot<ICallback>().Run(
+        [&](auto& callback) { callback.OnExternalMediaDataSource2(streamID, source); });
+}
+
+void CallbackCenter::OnStreamSnapshotFilePath(int code, const char* streamID, const char* path) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CallbackCenter::OnStreamSnapshotFilePath] code:%d streamID:%s, filePath:%s", code,
+           ShownStream(streamID).c_str(), Shown(path));
+    Slot<ICallback>().Run(
+        [&](auto& callback) { callback.OnStreamSnapshotFilePath(code, streamID, path); });
+}
+
 void CallbackCenter::OnAVEngineStop() {
     TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnAVEngineStop]");
     Slot<IAVEngineCallback>().Run([](auto& callback) { callback.OnAVEngineStop(); });

@@ -2,7 +2,9 @@
 // also when nobody is registered. Any thread.
 #pragma once
 
+#include <string>
 #include <tuple>
+#include <vector>
 
 #include "base/callback_slot.h"
 #include "facade/log.h"
@@ -47,6 +49,9 @@ public:
     void OnRecordEvent(const char* streamID, int event);
     void OnRecordFilePath(const char* streamID, const char* path, int kind, unsigned beginMs,
                           unsigned endMs);
+    void OnMixStreamRecordUpdate(const std::vector<std::string>& streamIDs);
+    void OnExternalMediaDataSource(const char* streamID, AVE::CExternalDataSource* source);
+    void OnStreamSnapshotFilePath(int code, const char* streamID, const char* path);
     void OnAVEngineStop();
 
     void OnPublishStateUpdate(int state, const char* streamID, const VumoPublishStreamInfo& info);

@@ -42,6 +42,11 @@ void MediaRelay::OnPicture(uint8_t** planes, int* lengths, int channel, int widt
                            int* strides, int format) {
     const auto streamID = PictureSource(channel);
     if (!streamID) return;
+    if (channel >= 0)
+        m_snapshots.OnPicture(channel, {.planes = {planes[0], planes[1], planes[2]},
+                                        .strides = {strides[0], strides[1], strides[2]},
+                                        .width = width,
+                                        .height = height});
     m_callbacks.Slot<ICallback>().Run([&](auto& callback) {
         callback.OnPlayVideoData(planes, lengths, streamID->c_str(), width, height, strides,
                                  format);

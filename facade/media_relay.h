@@ -7,13 +7,14 @@
 
 #include "facade/callback_center.h"
 #include "facade/plays.h"
+#include "facade/snapshots.h"
 
 namespace VUMO::TIVORA {
 
 class MediaRelay {
 public:
-    MediaRelay(CallbackCenter& callbacks, const Plays& plays)
-        : m_callbacks(callbacks), m_plays(plays) {}
+    MediaRelay(CallbackCenter& callbacks, const Plays& plays, Snapshots& snapshots)
+        : m_callbacks(callbacks), m_plays(plays), m_snapshots(snapshots) {}
 
     // The bytes of a record.
     void OnRecordData(const char* streamID, const void* data, unsigned length);
@@ -31,6 +32,7 @@ private:
 
     CallbackCenter& m_callbacks;
     const Plays& m_plays;
+    Snapshots& m_snapshots;
 };
 
 }  // namespace VUMO::TIVORA

@@ -33,6 +33,9 @@ PlayState* PlayTable::Assign(const std::string& streamID, const std::string& par
     std::lock_guard lock(m_mutex);
     SetGivenID(streamID);
     free->phase = PlayState::Phase::Requested;
+    free->recordType = free->mixType = 0;
+    free->videoLayer = -1;
+    free->isBrokenOff = free->hasSnapshot = free->isForSnapshot = false;
     free->streamID = streamID;
     free->params = params;
     free->request = ++m_requests;

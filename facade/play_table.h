@@ -20,10 +20,17 @@ struct PlayState {
     std::string streamID;  // as the application gave it
     std::string params;
     std::string recordPath;  // empty: not recorded
-    unsigned request = 0;    // a number for each use of the channel
-    bool isHeard = false;    // what the AV layer reports now is about this play, not a former one
+    int recordType = 0;      // a MuxerStreamType
+    int mixType = 0;         // of the mixed record that it is an input of; 0: of none
+    int videoLayer = -1;
+    bool isBrokenOff = false;    // and tried again
+    bool hasSnapshot = false;    // one is to come
+    bool isForSnapshot = false;  // nobody else has asked for the play
+    unsigned request = 0;        // a number for each use of the channel
+    bool isHeard = false;  // what the AV layer reports now is about this play, not a former one
 
     bool IsRecorded() const { return !recordPath.empty(); }
+    bool IsMixed() const { return mixType != 0; }
 };
 
 // What the AV layer calls the stream.

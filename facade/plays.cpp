@@ -32,8 +32,9 @@ void Plays::DoStart(const std::string& streamID, void* view, VumoStreamExtraPlay
                "KEY_PLAY [VumoTivoraImpl::StartPlayingStreamInner] Repeated Play Requeset, "
                "streamID: %s",
                ShownStream(streamID.c_str()).c_str());
+        play->isForSnapshot = false;
         if (play->phase == PlayState::Phase::Requested) return;  // its outcome is still to come
-        if (!play->IsRecorded()) {
+        if (!play->IsRecorded() && !play->IsMixed()) {
             play->params = extra.params;
             SetView(view, play->channel);
         }
@@ -66,6 +67,7 @@ PlayState* Plays::Begin(const std::string& streamID, VumoStreamExtraPlayInfo ext
         m_table.Free(*play);
         return nullptr;
     }
+    Activate(*play);
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_PLAY [VumoTivoraImpl::StartPlayingStreamInner] stream: %s, channel: %d",
            ShownStream(streamID.c_str()).c_str(), play->channel);
@@ -99,8 +101,22 @@ void Plays::End(PlayState& play, int error) {
     m_table.Free(play);
 }
 
+void Plays::Release(PlayState& play) {
+    if (!play.IsRecorded() && !play.IsMixed()) return Stop(play);
+    Activate(play);
+}
+
+void Plays::Activate(const PlayState& play) {
+    const int recorded = (play.IsRecorded() ? play.recordType : 0) | play.mixType;
+    const int types = recorded ? recorded : int{kMuxerBoth};
+    AV::ActivateAudioPlayStream(play.channel, types & kMuxerAudio);
+    AV::ActivateVideoPlayStream(play.channel, (types & kMuxerVideo) || play.hasSnapshot,
+                                AV::VideoStreamLayer(play.videoLayer));
+}
+
 void Plays::StopAll() {
     TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoTivoraImpl::StopAllPlayRecord]");
+    for (IPlayUser* const user : m_users) user->OnStoppingAll();
     for (PlayState& play : m_table.All())
         if (play.phase != PlayState::Phase::Free) Stop(play);
 }
@@ -115,6 +131,7 @@ void Plays::OnState(AV::VumoAVAPIState state, const std::string& streamID) {
     if (!play || !play->isHeard) return;
     if (state == AV::kStateBegin) {
         play->phase = PlayState::Phase::Started;
+        for (IPlayUser* const user : m_users) user->OnPlayStarted(*play);
         return;
     }
     if (state == AV::kStateEnd) {

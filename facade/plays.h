@@ -17,6 +17,9 @@ namespace VUMO::TIVORA {
 
 class IPlayUser {
 public:
+    virtual void OnPlayStarted(const PlayState& /*play*/) {}
+    // Every play and record is about to stop.
+    virtual void OnStoppingAll() {}
     // The stream is about to stop; `error` is the AV layer's state when it failed, else 0.
     virtual void OnPlayEnding(PlayState& play, int error) = 0;
     // It failed and its channel is free again. `play` is what it was before.
@@ -47,6 +50,11 @@ public:
     // Takes a channel and plays. Null, after logging why, when that was refused.
     PlayState* Begin(const std::string& streamID, VumoStreamExtraPlayInfo extra);
     void Stop(PlayState& play) { End(play, 0); }
+    // Stops it unless something still records it.
+    void Release(PlayState& play);
+    // After a change of what it is used for: receives only the media that this needs.
+    void Activate(const PlayState& play);
+    std::vector<PlayState>& All() { return m_table.All(); }
     void Rename(PlayState& play, const std::string& streamID) { m_table.Rename(play, streamID); }
 
     // What the AV layer reports.

@@ -4,8 +4,8 @@
 #include <climits>
 
 #include "av/live/av_api_impl.h"
-#include "base/file.h"
 #include "facade/log.h"
+#include "facade/output_folder.h"
 #include "tivora/av.h"
 
 namespace VUMO::TIVORA {
@@ -17,23 +17,15 @@ constexpr char kTag[] = "TVImpl";
 constexpr int kPlayCameBack = 2;
 constexpr int kPlayBrokeOff = 5;
 
-bool CreateFolderOf(const std::string& path) {
-    const size_t slash = path.rfind('/');
-    const std::string folder = path.substr(0, slash == std::string::npos ? 0 : slash + 1);
-    if (!folder.empty() && vumofolder_ensure(folder.c_str())) return true;
-    TV_LOG(ESYSLOG_ERROR, "KEY_RECORD [VumoTivoraImpl::CreateDir] fail to create dir:%s of path %s",
-           folder.c_str(), path.c_str());
-    return false;
-}
-
 int Clamped(uint32_t value) {
     return int(std::min<uint32_t>(value, INT_MAX));
 }
 
 }  // namespace
 
-Records::Records(MainTask& main, CallbackCenter& callbacks, Plays& plays)
-    : m_main(main), m_callbacks(callbacks), m_plays(plays) {
+Records::Records(MainTask& main, CallbackCenter& callbacks, Plays& plays, ExternalStreams& external,
+                 MixedRecord& mix)
+    : m_main(main), m_callbacks(callbacks), m_plays(plays), m_external(external), m_mix(mix) {
     plays.AddUser(this);
 }
 
@@ -59,28 +51,21 @@ void Records::Open() {
 }
 
 void Records::DoStart(const Request& request) {
-    AV::VumoAVApiImpl& av = *AV::GetAVApiImpl();
     if (!m_isOpen) {
         TV_LOG(ESYSLOG_ERROR, "KEY_RECORD [StartRecordSingleStream] stream %s: call InitSDK first",
                ShownStream(request.streamID.c_str()).c_str());
         return Refuse(request, kErrorNotStarted);
     }
     if (!CreateFolderOf(request.path)) return Refuse(request, kRecordNoFolder);
-    if (!av.Settings().singleAndMixRecordMode.Get()) {
-        av.StartEngine(AVE::EngineMode::RecordOnly);
-    } else if (!av.IsEngineStarted()) {
-        TV_LOG(ESYSLOG_ERROR,
-               "KEY_RECORD [StartRecordSingleStream] stream %s: in single and mix record mode a "
-               "mixed record has to run first",
-               ShownStream(request.streamID.c_str()).c_str());
-        return Refuse(request, kRecordEngineNotRunning);
+    if (const int reason = m_mix.PrepareSingle(); reason != kRecordEndedWell) {
+        TV_LOG(ESYSLOG_ERROR, "KEY_RECORD [StartRecordSingleStream] stream %s refused: %s",
+               ShownStream(request.streamID.c_str()).c_str(),
+               reason == kRecordMixRuns
+                   ? "a mixed record runs that allows no others beside it"
+                   : "in single and mix record mode a mixed record has to run first");
+        return Refuse(request, reason);
     }
-    if (request.config.isExternal) {
-        TV_LOG(ESYSLOG_ERROR,
-               "KEY_RECORD [StartRecordSingleStream] stream %s: this build has no external sources",
-               ShownStream(request.streamID.c_str()).c_str());
-        return Refuse(request, kErrorNotStarted);
-    }
+    if (request.config.isExternal) return RecordExternal(request);
 
     if (PlayState* const play = m_plays.Find(request.streamID)) {
         const bool isStarted = play->phase == PlayState::Phase::Started;
@@ -113,10 +98,10 @@ void Records::RecordPlay(PlayState& play, const Request& request) {
     // First, since a refusal may be reported from inside StartRecord().
     play.recordPath = request.path;
     m_plays.Rename(play, request.streamID);
-    const bool hasAudio = request.type == kMuxerAudio || request.type == kMuxerBoth;
-    const bool hasVideo = request.type == kMuxerVideo || request.type == kMuxerBoth;
-    AV::ActivateAudioPlayStream(channel, hasAudio);
-    AV::ActivateVideoPlayStream(channel, hasVideo, AV::VideoStreamLayer(request.config.videoLayer));
+    play.recordType = request.type;
+    play.videoLayer = request.config.videoLayer;
+    play.isForSnapshot = false;
+    m_plays.Activate(play);
     AV::StartRecord(request.path.c_str(), channel, request.type, request.fragmentSeconds, false, 0,
                     {.separate = request.config.separate,
                      .externalVideoBitrate = request.config.externalVideoBitrate});
@@ -132,16 +117,24 @@ bool Records::Stop(const char* streamID) {
         TV_LOG(play ? ESYSLOG_NOTICE : ESYSLOG_WARNING,
                "KEY_RECORD [VumoTivoraImpl::StopRecordSingleStream] stream: %s%s",
                ShownStream(streamID.c_str()).c_str(), play ? "" : " is not played");
-        if (play) m_plays.Stop(*play);
+        if (play) {
+            if (play->IsRecorded()) StopRecord(*play, 0);
+            m_plays.Release(*play);
+        }
+        ExternalStream* const external = m_external.Find(streamID);
+        if (external && external->IsRecorded()) StopRecord(*external);
     });
     return true;
 }
 
 // The file closes in its own time; its end is reported after the current job.
-void Records::OnPlayEnding(PlayState& play, int error) {
-    if (!play.IsRecorded()) return;
+void Records::StopRecord(PlayState& play, int reason) {
     m_ending.push_back({play.streamID, std::exchange(play.recordPath, {})});
-    AV::StopRecord(play.channel, false, error ? kRecordPlayFailed + error : 0);
+    AV::StopRecord(play.channel, false, reason);
+}
+
+void Records::OnPlayEnding(PlayState& play, int error) {
+    if (play.IsRecorded()) StopRecord(play, error ? kRecordPlayFailed + error : 0);
 }
 
 void Records::OnPlayFailed(const PlayState& play, int error) {
@@ -153,7 +146,7 @@ void Records::OnPlayFailed(const PlayState& play, int error) {
 // --- What the AV layer reports ---
 
 void Records::OnEnd(const char* avStreamID, const char* path, int reason) {
-    if (!avStreamID) return m_callbacks.OnRecordEnd(nullptr, path, reason);
+    if (!avStreamID) return m_mix.OnEnd(path, reason);
     const std::string_view endedPath = path ? path : "";
     std::string streamID = m_plays.GivenID(avStreamID);
     // Of two records of the same stream and path the stopped one ends first.
@@ -168,7 +161,7 @@ void Records::OnEnd(const char* avStreamID, const char* path, int reason) {
                play && play->recordPath == endedPath) {
         // It ended by itself, and the play served it.
         play->recordPath.clear();
-        m_plays.Stop(*play);
+        m_plays.Release(*play);
     }
     m_callbacks.OnRecordEnd(streamID.c_str(), path, reason);
 }
@@ -185,6 +178,51 @@ void Records::OnPlayEvent(int event, const std::string& streamID) {
     } else if (play->IsRecorded()) {
         m_callbacks.OnRecordEvent(play->streamID.c_str(), event == kPlayCameBack);
     }
+}
+
+// --- Streams that the application feeds ---
+
+void Records::RecordExternal(const Request& request) {
+    ExternalStream* const stream = m_external.Begin(request.streamID);
+    if (!stream || stream->IsRecorded()) return Refuse(request, kErrorNotStarted);
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_RECORD [VumoTivoraImpl::StartRecordSingleStream] external stream: %s, channel: %d, "
+           "path: %s",
+           ShownStream(request.streamID.c_str()).c_str(), stream->index, request.path.c_str());
+    stream->recordPath = request.path;
+    AV::StartRecord(request.path.c_str(), stream->index, request.type, request.fragmentSeconds,
+                    true, 0,
+                    {.separate = request.config.separate,
+                     .externalVideoBitrate = request.config.externalVideoBitrate});
+}
+
+void Records::StopRecord(ExternalStream& stream) {
+    m_ending.push_back({stream.streamID, std::exchange(stream.recordPath, {})});
+    AV::StopRecord(stream.index, true, 0);
+    m_external.Release(stream);
+}
+
+void Records::OnStoppingAll() {
+    for (ExternalStream& stream : m_external.All())
+        if (stream.IsRecorded()) StopRecord(stream);
+}
+
+void Records::OnExternalEnd(const char* path, int reason) {
+    const std::string endedPath = path ? path : "";
+    std::string streamID;
+    if (const auto stopped = std::ranges::find(m_ending, endedPath, &RecordID::path);
+        stopped != m_ending.end()) {
+        streamID = stopped->streamID;
+        m_ending.erase(stopped);
+    } else if (const auto stream =
+                   std::ranges::find(m_external.All(), endedPath, &ExternalStream::recordPath);
+               stream != m_external.All().end()) {
+        // It ended by itself.
+        streamID = stream->streamID;
+        stream->recordPath.clear();
+        m_external.Release(*stream);
+    }
+    m_callbacks.OnRecordEnd(streamID.c_str(), path, reason);
 }
 
 // --- Queries ---
@@ -207,6 +245,8 @@ bool Records::DoGetStatus(const char* streamID, VumoRecordStatus& status) {
             return false;
         }
         channel = play->channel;
+    } else if (!m_mix.IsRunning()) {
+        return false;
     }
     AV::MuxerStatus muxer;
     if (!AV::GetMuxerStatus(channel, muxer)) return false;

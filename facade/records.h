@@ -6,6 +6,8 @@
 #include <vector>
 
 #include "facade/callback_center.h"
+#include "facade/external_streams.h"
+#include "facade/mixed_record.h"
 #include "facade/plays.h"
 #include "tivora/tivora_types.h"
 
@@ -13,7 +15,8 @@ namespace VUMO::TIVORA {
 
 class Records final : public IPlayUser {
 public:
-    Records(MainTask& main, CallbackCenter& callbacks, Plays& plays);
+    Records(MainTask& main, CallbackCenter& callbacks, Plays& plays, ExternalStreams& external,
+            MixedRecord& mix);
 
     // What the application asks for, from any thread.
     // False: a text is missing.
@@ -30,9 +33,11 @@ public:
 
     void OnPlayEnding(PlayState& play, int error) override;
     void OnPlayFailed(const PlayState& play, int error) override;
+    void OnStoppingAll() override;
 
     // What the AV layer reports, under its own names of streams.
     void OnEnd(const char* avStreamID, const char* path, int reason);
+    void OnExternalEnd(const char* path, int reason);
     void OnPlayEvent(int event, const std::string& streamID);
 
 private:
@@ -50,12 +55,17 @@ private:
 
     void DoStart(const Request& request);
     void RecordPlay(PlayState& play, const Request& request);
+    void RecordExternal(const Request& request);
+    void StopRecord(PlayState& play, int reason);
+    void StopRecord(ExternalStream& stream);
     void Refuse(const Request& request, int reason);
     bool DoGetStatus(const char* streamID, VumoRecordStatus& status);
 
     MainTask& m_main;
     CallbackCenter& m_callbacks;
     Plays& m_plays;
+    ExternalStreams& m_external;
+    MixedRecord& m_mix;
     bool m_isOpen = false;
     std::vector<RecordID> m_ending;  // stopped, their ends not reported yet
 };

@@ -37,6 +37,8 @@ void RoomReports::OnRecvStreamUpdated(ROOM::VumoStreamUpdateType type,
                                       const char* roomID) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnRecvStreamUpdated] type: %d, count: %u, room: %s",
            type, count, Shown(roomID));
+    for (unsigned i = 0; type == ROOM::kStreamDeleted && streams && i < count; ++i)
+        m_main.PostCall(m_snapshots, &Snapshots::OnStreamDeleted, streams[i].streamID);
     m_main.PostCall(m_login, &RoomLogin::OnStreams, type, List(streams, count), roomID);
 }
 

@@ -9,6 +9,7 @@
 #include "facade/main_task.h"
 #include "facade/publisher.h"
 #include "facade/room_login.h"
+#include "facade/snapshots.h"
 #include "tivora/room_callback.h"
 
 namespace VUMO::TIVORA {
@@ -16,12 +17,13 @@ namespace VUMO::TIVORA {
 class RoomReports final : public ROOM::IVumoRoomCallback {
 public:
     RoomReports(MainTask& main, CallbackCenter& callbacks, RoomLogin& login, JoinLive& joinLive,
-                Publisher& publisher)
+                Publisher& publisher, Snapshots& snapshots)
         : m_main(main),
           m_callbacks(callbacks),
           m_login(login),
           m_joinLive(joinLive),
-          m_publisher(publisher) {}
+          m_publisher(publisher),
+          m_snapshots(snapshots) {}
 
 private:
     void OnLoginRoom(int error, const char* roomID, const ROOM::VumoStreamInfo* streams,
@@ -98,6 +100,7 @@ private:
     RoomLogin& m_login;
     JoinLive& m_joinLive;
     Publisher& m_publisher;
+    Snapshots& m_snapshots;
 };
 
 }  // namespace VUMO::TIVORA

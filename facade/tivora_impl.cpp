@@ -68,6 +68,7 @@ void VumoTivoraImpl::DoInitSDK(unsigned appID, const std::string& sign) {
     m_messages.ForgetTime();
     m_avReports.Register();
     m_records.Open();
+    m_mix.Open();
 }
 
 // In two steps: the ends of the records that the first one stops are reported between them.
@@ -83,6 +84,7 @@ bool VumoTivoraImpl::UnInitSDK() {
         m_publisher.Forget();
         m_login.End();
         m_records.Close();
+        m_mix.Close();
         m_isEnding = true;
         m_inited = false;
         // What a callback asks for meanwhile comes after the rest of the teardown.

@@ -38,6 +38,8 @@ public:
     RoomLogin& GetLogin() { return m_login; }
     Plays& GetPlays() { return m_plays; }
     Records& GetRecords() { return m_records; }
+    MixedRecord& GetMix() { return m_mix; }
+    Snapshots& GetSnapshots() { return m_snapshots; }
     Publisher& GetPublisher() { return m_publisher; }
     Messages& GetMessages() { return m_messages; }
     JoinLive& GetJoinLive() { return m_joinLive; }
@@ -66,11 +68,15 @@ private:
     JoinLive m_joinLive{m_main, m_callbacks, m_room};
     ChatRoom m_chatRoom{m_main, m_callbacks, m_user};
     Plays m_plays{m_main, m_callbacks};
-    Records m_records{m_main, m_callbacks, m_plays};
+    ExternalStreams m_external{m_callbacks};
+    MixedRecord m_mix{m_main, m_callbacks, m_plays, m_external};
+    Records m_records{m_main, m_callbacks, m_plays, m_external, m_mix};
+    Snapshots m_snapshots{m_main, m_callbacks, m_plays, m_mix};
     Publisher m_publisher{m_main, m_callbacks, m_room, m_login};
-    MediaRelay m_media{m_callbacks, m_plays};
-    RoomReports m_roomReports{m_main, m_callbacks, m_login, m_joinLive, m_publisher};
-    AVReports m_avReports{m_main, m_callbacks, m_plays, m_records, m_publisher, m_media};
+    MediaRelay m_media{m_callbacks, m_plays, m_snapshots};
+    RoomReports m_roomReports{m_main, m_callbacks, m_login, m_joinLive, m_publisher, m_snapshots};
+    AVReports m_avReports{m_main, m_callbacks, m_plays,     m_records,
+                          m_mix,  m_external,  m_publisher, m_media};
 };
 
 template <class Interface>

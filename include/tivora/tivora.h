@@ -123,16 +123,25 @@ TIVORA_API bool GetRecordStatus(const char* streamID, VumoRecordStatus& status);
 TIVORA_API unsigned int GetRecordLastMediaSideTime(const char* streamID);
 TIVORA_API void SetMuxerOutType(MuxerOutType type);  // for records started afterwards
 
-// Mixed records: not built yet. In single and mix mode the other records need one that runs:
-// without it they end with kRecordEngineNotRunning.
+// --- The mixed record: one file of several streams, their pictures on one canvas, their sound in
+// one track. There is one at a time. Its callbacks come without a stream; OnMixStreamRecordUpdate
+// names the streams that are in it. ---
+
+// Usually streams are recorded either singly or mixed: a mixed record ends the others, and refuses
+// new ones with kRecordMixRuns while it runs. On: both kinds run side by side. The single ones need
+// a mixed record that was started first, or end with kRecordEngineNotRunning.
 TIVORA_API void EnableSingleAndMixRecordMode(bool enable);
+// Ends all plays and other records first. `config` and what it points to may go after the call.
+// Containers: flv, mp4, m3u8, ts, mp3, aac.
 TIVORA_API bool StartRecordMixStream(VumoMixStreamRecordConfig* config);
+// All inputs that there are from now on: new ones are played, the others leave the record.
 TIVORA_API bool UpdateInputStreamConfig(VumoStreamConfig* inputs, int count);
-TIVORA_API bool UpdateImageWaterMarkConfig(VumoImageWaterMarkConfig* config);
-TIVORA_API bool StopRecordMixStream();
+TIVORA_API bool UpdateImageWaterMarkConfig(VumoImageWaterMarkConfig* config);  // null: none
+TIVORA_API bool StopRecordMixStream();  // and all plays and other records
+// What comes during the pause is left out. Both wait. False: no mixed record runs.
 TIVORA_API bool PauseRecordMixStream();
 TIVORA_API bool ResumeRecordMixStream();
-TIVORA_API bool SetFontFile(const char* path);
+TIVORA_API bool SetFontFile(const char* path);  // labels and the time code need one
 
 // --- Plays ---
 
@@ -154,8 +163,12 @@ TIVORA_API bool TakeSnapshot(const char* streamID);  // of a view: without effec
 // How often the quality is reported.
 TIVORA_API bool SetPlayQualityMonitorCycle(unsigned int cycleMs);     // 500 to 60000 take effect
 TIVORA_API bool SetPublishQualityMonitorCycle(unsigned int cycleMs);  // 500 to 60000, else false
-// Decoded pictures and sound: not built yet.
+// The stream's next picture as a JPEG file; plays the stream if need be, for as long as that takes.
+// OnStreamSnapshotFilePath tells what came of it, within 5 seconds. Waits. False: refused; one of a
+// stream at a time, and none beside a mixed record that allows no single ones.
 TIVORA_API bool TakeStreamSnapshot(const char* streamID, const char* path);
+// The pictures and the sound of all streams that are mixed, to OnPlayVideoData and OnPlayAudioData.
+// A rate or channel count of 0 leaves the stream's own.
 TIVORA_API void EnableExternalRender(bool enable);
 TIVORA_API void EnableExternalAudioData(bool enable, int sampleRate, int channels);
 

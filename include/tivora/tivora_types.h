@@ -58,8 +58,14 @@ enum VumoRecordEndReason : int {
 struct VumoRecordSingleStreamConfig {
     bool separate = false;    // sound in a file of its own
     int videoLayer = -1;      // VUMO::AV::VideoStreamLayer
-    bool isExternal = false;  // a stream that the application feeds: not built yet
+    bool isExternal = false;  // a stream that the application feeds
     int externalVideoBitrate = 600000;
+};
+
+enum VumoSnapshotResult {
+    kSnapshotTaken = 0,
+    kSnapshotNotWritten = 1,  // the file
+    kSnapshotNoPicture = 2,   // within 5 seconds, or its stream ended before
 };
 
 struct VumoRecordStatus {
@@ -68,26 +74,27 @@ struct VumoRecordStatus {
     int fileSize = 0;  // bytes; stays at 2147483647 beyond
 };
 
-// One input of a mixed record. Colours are 0xRRGGBBAA.
+// One input of a mixed record: its place on the canvas, in pixels, and what else is shown there.
+// Colours are 0xRRGGBBAA.
 struct VumoStreamConfig {
     char streamID[512] = {};
     int left = 0;
     int top = 0;
     int right = 0;
     int bottom = 0;
-    int layer = 0;
-    const char* label = nullptr;
-    int labelLeft = -1;
+    int layer = 0;                // higher ones cover lower ones
+    const char* label = nullptr;  // drawn within a box of the given size
+    int labelLeft = -1;           // in the input's place; -1: at its bottom left
     int labelTop = -1;
     int labelWidth = 0;
     int labelHeight = 0;
     uint32_t labelColor = 0;
     uint32_t labelBackground = 0;
     bool isExternal = false;
-    int layoutMode = 0;
-    int fillMode = 0;
+    int layoutMode = 0;  // 0 fills the place and cuts off the rest, 1 shows the whole picture
+    int fillMode = 0;    // when its camera stops: 0 the last picture, 1 fillColor, 2 nothing
     uint32_t fillColor = 0;
-    const char* backgroundImage = nullptr;
+    const char* backgroundImage = nullptr;  // while it has no picture
 };
 
 struct VumoImageWaterMarkConfig {

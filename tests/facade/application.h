@@ -111,12 +111,20 @@ private:
         for (unsigned i = 0; i < count; ++i) Add("stream", type, streams[i].streamID, room);
     }
     void OnRecordBegin(const char* stream, const char* path) override {
-        Add("begin", stream, path);
+        Add("begin", stream ? stream : "mix", path);
     }
     void OnRecordEnd(const char* stream, const char* path, int reason) override {
-        Add("end", stream, path, reason);
+        Add("end", stream ? stream : "mix", path, reason);
     }
     void OnRecordData(const char* stream, const void*, unsigned) override { Add("data", stream); }
+    void OnMixStreamRecordUpdate(const char** streams, int count) override {
+        std::string all;
+        for (int i = 0; i < count; ++i) all += (i ? "+" : "") + std::string(streams[i]);
+        Add("mixed", all);
+    }
+    void OnStreamSnapshotFilePath(int code, const char* stream, const char* path) override {
+        Add("snapshot", code, stream, path);
+    }
     void OnPlayStateUpdate(int state, const char* stream) override { Add("play", state, stream); }
 
     std::mutex m_mutex;

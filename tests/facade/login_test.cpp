@@ -83,6 +83,7 @@ TEST(Login, WrongCallsAreRefusedAndDoNoHarm) {
     EXPECT_FALSE(GetRecordStatus(nullptr, status));
     EXPECT_TRUE(StartRecordSingleStream("s", "/tmp/s.flv", kMuxerBoth, 0, nullptr));
     EXPECT_TRUE(app.WaitFor("end s /tmp/s.flv " + kRefused));
+    EXPECT_FALSE(TakeStreamSnapshot("s", "/tmp/s.jpg"));
 
     EXPECT_TRUE(InitSDK(0)) << "and the right call may follow";
     app.EnterRoom();
@@ -105,10 +106,18 @@ TEST(Login, WrongCallsAreRefusedAndDoNoHarm) {
         EXPECT_FALSE(SetPublishQualityMonitorCycle(cycleMs));
     for (const unsigned cycleMs : {500u, 60000u})
         EXPECT_TRUE(SetPublishQualityMonitorCycle(cycleMs));
-
-    // Not in this build.
     EXPECT_FALSE(StartRecordMixStream(nullptr));
-    EXPECT_FALSE(TakeStreamSnapshot("s", "/tmp/s.jpg"));
+    VumoMixStreamRecordConfig mix;
+    EXPECT_FALSE(StartRecordMixStream(&mix)) << "no path";
+    mix.outputPath[0] = 'x';
+    mix.inputCount = 1;
+    EXPECT_FALSE(StartRecordMixStream(&mix)) << "no inputs";
+    EXPECT_FALSE(UpdateInputStreamConfig(nullptr, 1));
+    EXPECT_TRUE(UpdateInputStreamConfig(nullptr, 0)) << "does nothing";
+    EXPECT_FALSE(PauseRecordMixStream());
+    EXPECT_FALSE(SetFontFile(""));
+    EXPECT_FALSE(TakeStreamSnapshot(nullptr, "/tmp/s.jpg"));
+    EXPECT_FALSE(TakeStreamSnapshot("s", "s.jpg")) << "no folder";
 }
 
 // A user who stays in the list looks present to the others until the service gives him up.

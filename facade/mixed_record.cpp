@@ -1,0 +1,311 @@
+#include "facade/mixed_record.h"
+
+#include <algorithm>
+#include <cstring>
+#include <set>
+
+#include "av/live/av_api_impl.h"
+#include "facade/log.h"
+#include "facade/output_folder.h"
+#include "tivora/av.h"
+
+namespace VUMO::TIVORA {
+namespace {
+
+constexpr char kTag[] = "TVImpl";
+constexpr int kMixedChannel = -1;
+constexpr int kExternalBitrate = 600000;
+
+// Live events of a play.
+constexpr int kPlayCameBack = 2;
+constexpr int kPlayBrokeOff = 5;
+
+std::string TextOrEmpty(const char* text) {
+    return text ? text : "";
+}
+// Of a field that need not end with a zero.
+template <size_t size>
+std::string Field(const char (&text)[size]) {
+    return {text, strnlen(text, size)};
+}
+
+AV::MixInputStreamConfig ToInput(const VumoStreamConfig& from) {
+    return {.streamId = Field(from.streamID),
+            .top = from.top,
+            .left = from.left,
+            .bottom = from.bottom,
+            .right = from.right,
+            .layer = from.layer,
+            .layoutMode = from.layoutMode,
+            .fillMode = from.fillMode,
+            .fillColor = int(from.fillColor),
+            .label = TextOrEmpty(from.label),
+            .labelLeft = std::max(from.labelLeft, -1),
+            .labelTop = std::max(from.labelTop, -1),
+            .labelWidth = std::max(from.labelWidth, 0),
+            .labelHeight = std::max(from.labelHeight, 0),
+            .labelColor = int(from.labelColor),
+            .labelBackground = int(from.labelBackground),
+            .isExternal = from.isExternal,
+            .backgroundPath = TextOrEmpty(from.backgroundImage)};
+}
+
+// Each stream once.
+std::vector<AV::MixInputStreamConfig> ToInputs(const VumoStreamConfig* inputs, int count) {
+    std::vector<AV::MixInputStreamConfig> list;
+    std::set<std::string> known;
+    for (int i = 0; i < count; ++i) {
+        AV::MixInputStreamConfig input = ToInput(inputs[i]);
+        const bool isNew = known.insert(AVStreamID(input.streamId)).second;
+        TV_LOG(isNew ? ESYSLOG_NOTICE : ESYSLOG_WARNING,
+               "KEY_RECORD [VumoTivoraImpl::CovertMixStreamConfig] index: %d, stream id: %s, [%d, "
+               "%d]-[%d, %d], watermark: %s%s",
+               i, ShownStream(input.streamId.c_str()).c_str(), input.left, input.top, input.right,
+               input.bottom, input.label.c_str(), isNew ? "" : ", repeated, skip");
+        if (isNew && !input.streamId.empty()) list.push_back(std::move(input));
+    }
+    return list;
+}
+
+AV::ImageWatermarkConfig ToWatermark(const VumoImageWaterMarkConfig* from) {
+    if (!from || !from->path || !*from->path) return {};
+    return {from->path, from->left, from->top, from->width, from->height, from->mode};
+}
+
+bool Contains(const std::vector<AV::MixInputStreamConfig>& inputs, const std::string& streamID) {
+    return std::ranges::any_of(inputs, [&](const AV::MixInputStreamConfig& input) {
+        return AVStreamID(input.streamId) == AVStreamID(streamID);
+    });
+}
+
+AV::MixedRecord& Mixer() {
+    return AV::GetAVApiImpl()->Mix();
+}
+
+}  // namespace
+
+MixedRecord::MixedRecord(MainTask& main, CallbackCenter& callbacks, Plays& plays,
+                         ExternalStreams& external)
+    : m_main(main), m_callbacks(callbacks), m_plays(plays), m_external(external) {
+    plays.AddUser(this);
+    external.SetListener([this] { ReportStreams(); });
+}
+
+// --- What the application asks for ---
+
+bool MixedRecord::Start(const VumoMixStreamRecordConfig* config) {
+    if (!config || !config->outputPath[0] || (!config->inputs && config->inputCount > 0)) {
+        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::StartRecordMixStream] invalid config");
+        return false;
+    }
+    TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoTivoraImpl::StartRecordMixStream] nInputStreamCount:%d",
+           config->inputCount);
+    const VumoTimecodeConfig timecode = config->timecode ? *config->timecode : VumoTimecodeConfig();
+    AV::MixStreamRecordConfig record{
+        .recordPath = Field(config->outputPath),
+        .attachMp3 = config->attachMp3,
+        .muxerStreamType = config->streamType,
+        .fragmentSeconds = config->fragmentSeconds,
+        .videoLayer = config->videoLayer,
+        .record = {.separate = config->separate,
+                   .externalVideoBitrate = kExternalBitrate,
+                   .reserved = config->reserved},
+        .output = {.fps = config->fps,
+                   .videoBitrate = config->videoBitrate,
+                   .width = config->width,
+                   .height = config->height,
+                   .audioBitrate = config->audioBitrate,
+                   .backgroundColor = int(config->backgroundColor),
+                   .backgroundPath = TextOrEmpty(config->backgroundImage),
+                   .timecodeAlignment = timecode.alignment,
+                   .timecodeWidth = timecode.width,
+                   .timecodeHeight = timecode.height},
+        .watermark = ToWatermark(config->waterMark),
+        .inputs = ToInputs(config->inputs, config->inputCount)};
+    // Also from "mt": a callback finishes first.
+    m_main.PostAhead([this, record = std::move(record)] { DoStart(record); });
+    return true;
+}
+
+bool MixedRecord::SetInputs(const VumoStreamConfig* inputs, int count) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_RECORD [VumoTivoraImpl::UpdateMixStreamConfig] nInputStreamCount:%d", count);
+    if (count < 0 || (!inputs && count > 0)) {
+        TV_LOG(ESYSLOG_ERROR, "[UpdateInputStreamConfig] refused: there are no inputs");
+        return false;
+    }
+    m_main.PostAhead([this, list = ToInputs(inputs, count)] { DoSetInputs(list); });
+    return true;
+}
+
+bool MixedRecord::SetWatermark(const VumoImageWaterMarkConfig* config) {
+    TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoTivoraImpl::UpdateImageWaterMarkConfig]");
+    m_main.PostAhead([this, watermark = ToWatermark(config)] {
+        if (m_running) Mixer().SetWatermark(watermark);
+    });
+    return true;
+}
+
+// --- Begin and end ---
+
+void MixedRecord::Open() {
+    m_isOpen = true;
+    m_ending.clear();
+}
+
+void MixedRecord::DoStart(const AV::MixStreamRecordConfig& config) {
+    const char* const path = config.recordPath.c_str();
+    if (m_running || !m_isOpen) {
+        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::StartRecordMixStream] %s",
+               m_isOpen ? "already start MixStream" : "call InitSDK first");
+        return m_callbacks.OnRecordEnd(nullptr, path,
+                                       m_isOpen ? int{kRecordMixRuns} : int{kErrorNotStarted});
+    }
+    // Before anything is stopped for it.
+    if (!CreateFolderOf(config.recordPath))
+        return m_callbacks.OnRecordEnd(nullptr, path, kRecordNoFolder);
+    m_plays.StopAll();
+
+    AV::VumoAVApiImpl& av = *AV::GetAVApiImpl();
+    m_allowsSingle = av.Settings().singleAndMixRecordMode.Get();
+    av.Mix().SetOutput(config.output, config.watermark);
+    av.StartEngine(m_allowsSingle ? AVE::EngineMode::MixAndSingle : AVE::EngineMode::MixAndRecord);
+    m_running = config;
+    m_reported.clear();
+    PlaceInputs(config.inputs);
+    AV::StartRecord(path, kMixedChannel, config.muxerStreamType, config.fragmentSeconds, false,
+                    config.attachMp3, config.record);
+}
+
+void MixedRecord::OnStoppingAll() {
+    if (!m_running) return;
+    m_ending.push_back(m_running->recordPath);
+    m_running.reset();
+    // First, so that it doesn't show how one stream after the other ends.
+    AV::StopRecord(kMixedChannel, false, 0);
+    Release({});
+}
+
+void MixedRecord::OnEnd(const char* path, int reason) {
+    const std::string ended = TextOrEmpty(path);
+    if (const auto stopped = std::ranges::find(m_ending, ended); stopped != m_ending.end()) {
+        m_ending.erase(stopped);
+    } else if (m_running && m_running->recordPath == ended) {
+        // It ended by itself. The records of single streams go on.
+        m_running.reset();
+        Release({});
+    }
+    m_callbacks.OnRecordEnd(nullptr, path, reason);
+}
+
+int MixedRecord::PrepareSingle() {
+    if (m_running) return m_allowsSingle ? kRecordEndedWell : kRecordMixRuns;
+    AV::VumoAVApiImpl& av = *AV::GetAVApiImpl();
+    if (av.Settings().singleAndMixRecordMode.Get())
+        return av.IsEngineStarted() ? kRecordEndedWell : kRecordEngineNotRunning;
+    av.StartEngine(AVE::EngineMode::RecordOnly);
+    return kRecordEndedWell;
+}
+
+// --- Inputs ---
+
+void MixedRecord::DoSetInputs(const std::vector<AV::MixInputStreamConfig>& inputs) {
+    if (!m_running) {
+        TV_LOG(ESYSLOG_WARNING, "[UpdateInputStreamConfig] no effect: no mixed record runs");
+        return;
+    }
+    Release(inputs);
+    PlaceInputs(inputs);
+    ReportStreams();
+}
+
+void MixedRecord::PlaceInputs(std::vector<AV::MixInputStreamConfig> inputs) {
+    std::erase_if(inputs, [this](AV::MixInputStreamConfig& input) {
+        if (Begin(input)) return false;
+        TV_LOG(ESYSLOG_ERROR,
+               "KEY_RECORD [VumoTivoraImpl::StartRecordMixStream] stream: %s, NO FREE CHANNEL",
+               ShownStream(input.streamId.c_str()).c_str());
+        return true;
+    });
+    m_running->inputs = std::move(inputs);
+    Mixer().SetInputs(m_running->inputs);
+}
+
+bool MixedRecord::Begin(AV::MixInputStreamConfig& input) {
+    if (input.isExternal) {
+        ExternalStream* const stream = m_external.Begin(input.streamId);
+        if (!stream) return false;
+        stream->isMixed = true;
+        input.channel = stream->index;
+        return true;
+    }
+    PlayState* play = m_plays.Find(input.streamId);
+    if (!play) play = m_plays.Begin(input.streamId, {});
+    if (!play) return false;
+    input.channel = play->channel;
+    if (play->IsMixed()) return true;
+    play->mixType = m_running->muxerStreamType;
+    play->isForSnapshot = false;
+    if (!play->IsRecorded()) play->videoLayer = m_running->videoLayer;
+    m_plays.Activate(*play);
+    return true;
+}
+
+void MixedRecord::Release(const std::vector<AV::MixInputStreamConfig>& keep) {
+    for (PlayState& play : m_plays.All()) {
+        if (!play.IsMixed() || Contains(keep, play.streamID)) continue;
+        play.mixType = 0;
+        m_plays.Release(play);
+    }
+    for (ExternalStream& stream : m_external.All()) {
+        if (!stream.isMixed || Contains(keep, stream.streamID)) continue;
+        stream.isMixed = false;
+        m_external.Release(stream);
+    }
+}
+
+// Its channel may play something else soon, which must not take its place.
+void MixedRecord::OnPlayEnding(PlayState& play, int) {
+    if (!play.IsMixed()) return;
+    play.mixType = 0;
+    if (!m_running) return;
+    std::erase_if(m_running->inputs, [&](const AV::MixInputStreamConfig& input) {
+        return !input.isExternal && input.channel == play.channel;
+    });
+    Mixer().SetInputs(m_running->inputs);
+    ReportStreams();
+}
+
+// --- What is in the record ---
+
+void MixedRecord::OnPlayStarted(const PlayState& play) {
+    if (play.IsMixed()) ReportStreams();
+}
+
+void MixedRecord::OnPlayEvent(int event, const std::string& streamID) {
+    PlayState* const play = m_plays.Find(streamID);
+    if (!play || (event != kPlayCameBack && event != kPlayBrokeOff)) return;
+    play->isBrokenOff = event == kPlayBrokeOff;
+    if (play->IsMixed()) ReportStreams();
+}
+
+void MixedRecord::ReportStreams() {
+    if (!m_running) return;
+    std::vector<std::string> present;
+    for (const PlayState& play : m_plays.All()) {
+        if (!play.IsMixed()) continue;
+        if (play.phase != PlayState::Phase::Started) return;
+        if (!play.isBrokenOff) present.push_back(play.streamID);
+    }
+    for (const ExternalStream& stream : m_external.All()) {
+        if (!stream.isMixed) continue;
+        if (!stream.hasSource) return;
+        present.push_back(stream.streamID);
+    }
+    std::ranges::sort(present);
+    if (present == m_reported) return;
+    m_reported = present;
+    m_callbacks.OnMixStreamRecordUpdate(present);
+}
+
+}  // namespace VUMO::TIVORA
