@@ -163,10 +163,12 @@ TEST_F(EngineTest, RestartsWhileStreamsRun) {
     test::MediaServer server;
     ASSERT_TRUE(server.Start());
     ASSERT_FALSE(server.MakeClip("clip.flv", {.seconds = 2}).empty());
-    for (int round = 0; round < 10; ++round) {
-        ASSERT_EQ(m_engine->Start(EngineMode::RecordOnly), 0);
+    for (int round = 0; round < 12; ++round) {
+        const auto mode = EngineMode(round % 3);
+        ASSERT_EQ(m_engine->Start(mode), 0);
         const auto path = server.Dir().File(std::to_string(round) + ".flv");
-        m_engine->StartRecord(3, {.path = path});
+        const int channel = mode == EngineMode::RecordOnly ? 3 : kMixedChannel;
+        EXPECT_EQ(m_engine->StartRecord(channel, {.path = path, .attachMp3 = true}), 0);
         for (int i = 0; i < 4; ++i)
             m_engine->StartPlay(server.HttpUrl("clip.flv").c_str(), i, nullptr, 0, nullptr);
         if (round % 2) {
