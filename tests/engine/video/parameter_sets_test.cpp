@@ -122,7 +122,7 @@ TEST(H264Parser, ABrokenSpsChangesNothing) {
     ASSERT_EQ(Parse(parser, BaselineSps(0, 40, 30, nullptr), &id), NaluResult::Ok);
 
     Bytes cut = BaselineSps(0, 80, 60, nullptr);
-    cut.resize(cut.size() - 3);
+    cut.erase(cut.end() - 3, cut.end());
     EXPECT_EQ(Parse(parser, cut, &id), NaluResult::Invalid);
     EXPECT_EQ(H264Parser::GetVisibleRect(*parser.GetSps(0))->width, 640);
 
