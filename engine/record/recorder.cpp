@@ -45,7 +45,7 @@ int CRecorder::StartRecord(RecordSettings settings) {
         m_sideInfo.SetMediaSideFlags(true, false, 1, CMediaSideInfoSender::kInVideoFrame);
         m_sideInfo.ClearQueue();
         m_inserted = 0;
-        m_soundAloneSince.reset();
+        m_sideInfoSince.reset();
     }
     return m_muxer.Start(std::move(settings));
 }
@@ -106,7 +106,7 @@ int CRecorder::OnVideo(MediaFrame& frame) {
     KeepRising(frame);
     m_hadVideo = true;
     m_videoAbsent = false;
-    m_soundAloneSince.reset();
+    m_sideInfoSince.reset();
     if (m_carrierFormat) {
         m_carrierFormat = false;
         m_muxer.OnVideoFormat(m_videoFormat);
@@ -143,10 +143,14 @@ int CRecorder::OnAudio(MediaFrame& frame) {
 
 void CRecorder::SendSideInfoAlone(int64_t audioTs) {
     std::lock_guard lock(m_mutex);
-    if (!m_soundAloneSince || audioTs < *m_soundAloneSince) m_soundAloneSince = audioTs;
-    if (m_sideInfo.IsQueueEmpty()) return;
+    if (m_sideInfo.IsQueueEmpty()) {
+        m_sideInfoSince.reset();
+        return;
+    }
+    // It comes with its stream's first picture, which is still on its way through the mixer.
+    if (!m_sideInfoSince || audioTs < *m_sideInfoSince) m_sideInfoSince = audioTs;
     if (!m_videoAbsent) {
-        if (audioTs - *m_soundAloneSince <= (m_hadVideo ? kVideoWait : kFirstVideoWait)) return;
+        if (audioTs - *m_sideInfoSince <= (m_hadVideo ? kVideoWait : kFirstVideoWait)) return;
         m_videoAbsent = true;
     }
     int64_t ts = audioTs;

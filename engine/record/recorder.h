@@ -71,7 +71,7 @@ private:
     bool m_carrierFormat = false;  // the muxer was last told the format of a side-info frame
     bool m_hadVideo = false;       // since the last stop
     bool m_videoAbsent = false;
-    std::optional<int64_t> m_soundAloneSince;  // the time of the first sound since the last picture
+    std::optional<int64_t> m_sideInfoSince;  // sound's time when it found no picture to go with
     int64_t m_lastVideoTs = 0;
     uint32_t m_inserted = 0;
     uint32_t m_sentAlone = 0;

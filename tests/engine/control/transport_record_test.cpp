@@ -1,0 +1,59 @@
+// Streams of the own transport on their way into files.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "engine/control/engine_fixture.h"
+#include "service/media/transport_server.h"
+#include "support/decode_errors.h"
+#include "support/media_server.h"
+
+namespace AVE {
+namespace {
+
+using standin::TransportServer;
+
+int CountFrames(const std::string& file, bool video) {
+    const auto packets = test::ProbePackets(file);
+    return int(std::ranges::count(packets, video, &test::Packet::video));
+}
+
+TEST_F(EngineTest, RecordsTheOwnTransportFrameByFrame) {
+    const struct {
+        const char* name;
+        const char* codec;
+        TransportServer::Options options;
+        bool mixes = false;
+    } cases[] = {
+        {"good.flv", "libx264", {}},
+        {"h265.mp4", "libx265", {}},
+        {"bad.mp4",
+         "libx264",
+         {.packets = {.fecMedia = 10, .fecRepair = 2},
+          .network = standin::BadNetwork(0.1, 0.05, 50, 7)}},
+        {"mixed.mp4", "libx264", {}, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        test::MediaServer files;  // only encodes
+        const auto clip = files.MakeClip("clip.mp4", {.seconds = 2, .videoCodec = c.codec});
+        TransportServer server;
+        ASSERT_TRUE(server.Start(standin::ReadClip(clip), c.options));
+        const auto path = files.Dir().File(c.name);
+        ASSERT_EQ(m_engine->Start(c.mixes ? EngineMode::MixAndRecord : EngineMode::RecordOnly), 0);
+        const int channel = c.mixes ? kMixedChannel : 0;
+        EXPECT_EQ(m_engine->StartRecord(channel, {.path = path}), 0);
+        EXPECT_EQ(m_engine->StartPlay(server.Url("s").c_str(), 0, nullptr, 0, "s"), 0);
+        EXPECT_TRUE(WaitForRecordedTime(channel, 1900));
+        if (!c.mixes) WaitForQuietRecord(channel);
+        EXPECT_EQ(m_engine->StopRecord(channel), 0);
+        EXPECT_EQ(m_engine->Stop(), 0);
+        EXPECT_EQ(test::DecodeErrors(path), "");
+        if (!c.mixes) {
+            EXPECT_EQ(CountFrames(path, true), CountFrames(clip, true));
+        }
+    }
+}
+
+}  // namespace
+}  // namespace AVE
