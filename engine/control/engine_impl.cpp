@@ -26,34 +26,11 @@ const char* ModeName(EngineMode mode) {
     return "unknown mode";
 }
 
-// Category and event as the receiver of trace events numbers them.
-struct TraceNotice {
-    int category;
-    int event;
-};
-std::optional<TraceNotice> ToTraceNotice(int kind, int code) {
-    static constexpr struct {
-        int kind, code;
-        TraceNotice notice;
-    } kNotices[] = {
-        {3, 2, {5, 8}}, {3, 4, {5, 9}}, {3, 16, {5, 13}},
-        {4, 1, {4, 6}}, {4, 2, {4, 7}}, {4, 3, {4, 12}},
-    };
-    for (const auto& n : kNotices)
-        if (n.kind == kind && n.code == code) return n.notice;
-    return std::nullopt;
-}
-
 }  // namespace
 
 CEngineImpl::CEngineImpl() {
     auto tracer = MakeRef<CEventTracer>();
-    tracer->SetNotify([this](int kind, int code, int channel) {
-        auto notice = ToTraceNotice(kind, code);
-        auto* receiver = m_receivers.notify.load();
-        if (notice && receiver)
-            receiver->AVE_OnPlayTraceEvent(notice->category, notice->event, channel);
-    });
+    tracer->SetNotify(Bind(&m_receivers, &CEngineReceivers::OnBreak));
     m_context.AddService(tracer);
     m_mixed.Audio().SetInputDelegate(Bind(&m_channelAudio, &CChannelAudio::OnSound));
 }
@@ -354,25 +331,6 @@ int CEngineImpl::SetVideoFps(int fps) {
     return 0;
 }
 
-int CEngineImpl::SetVideoBitrate(int bitsPerSecond) {
-    m_mixed.SetVideoBitrate(bitsPerSecond);
-    return 0;
-}
-
-int CEngineImpl::SetVideoKeyFrameInterval(int seconds) {
-    return m_mixed.SetVideoKeyFrameInterval(seconds);
-}
-
-int CEngineImpl::SetAudioEncoderID(int id, int channels) {
-    m_mixed.SetAudioEncoderID(id, channels);
-    return 0;
-}
-
-int CEngineImpl::SetAudioBitrate(int bitsPerSecond) {
-    m_mixed.SetAudioBitrate(bitsPerSecond);
-    return 0;
-}
-
 int CEngineImpl::SetPlayVolume(int volume, int channel) {
     Log("[Info] engine -- set play volume[%d]: %d\n", channel, volume);
     return m_mixed.Audio().SetVolume(volume, channel);
@@ -405,35 +363,6 @@ void CEngineImpl::WriteSoundLevels() {
                           .peak = channel->Mix()->Sound().TakeSoundLevel()});
     }
     m_mixed.SoundLevels().Write(levels);
-}
-
-CEngine* CreateEngine() {
-    auto* engine = new CEngineImpl;
-    Log("[INFO] engine -- CreateEngine (%s): [%p]\n", GetEngineVersion(),
-        static_cast<void*>(engine));
-    return engine;
-}
-
-void DestroyEngine(CEngine* engine) {
-    Log("[INFO] engine -- DestroyEngine (%s): [%p]\n", GetEngineVersion(),
-        static_cast<void*>(engine));
-    delete engine;
-}
-
-int GetMaxChannels() {
-    return GetEngineConfig().GetInt("max_channels", 56);
-}
-int GetExternalChannelCount() {
-    return 3;
-}
-bool CanPlay(const char* url) {
-    return url && CNetSrcProxy::CanOpen(url);
-}
-const char* GetEngineVersion() {
-    return "0601-3090-g6b3b22a02";
-}
-const char* GetEngineBuildTime() {
-    return "211222_155004";
 }
 
 }  // namespace AVE

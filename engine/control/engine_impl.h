@@ -47,10 +47,21 @@ public:
     uint32_t GetMuxerLastSideInfoTime(int channel) override;
     CLayout& Layout() override { return m_mixed.Video().Layout(); }
     int SetVideoFps(int fps) override;
-    int SetVideoBitrate(int bitsPerSecond) override;
-    int SetVideoKeyFrameInterval(int seconds) override;
-    int SetAudioEncoderID(int id, int channels) override;
-    int SetAudioBitrate(int bitsPerSecond) override;
+    int SetVideoBitrate(int bitsPerSecond) override {
+        m_mixed.SetVideoBitrate(bitsPerSecond);
+        return 0;
+    }
+    int SetVideoKeyFrameInterval(int seconds) override {
+        return m_mixed.SetVideoKeyFrameInterval(seconds);
+    }
+    int SetAudioEncoderID(int id, int channels) override {
+        m_mixed.SetAudioEncoderID(id, channels);
+        return 0;
+    }
+    int SetAudioBitrate(int bitsPerSecond) override {
+        m_mixed.SetAudioBitrate(bitsPerSecond);
+        return 0;
+    }
     int SetPlayVolume(int volume, int channel) override;
     int PauseRecord() override;
     int ResumeRecord() override;

@@ -37,6 +37,20 @@ void CEngineReceivers::OnPlayEnd(int channel, const char* url, int reason, uint6
         receiver->AVE_OnPlayEnd(channel, url, reason, userValue, detail.data(), int(detail.size()));
 }
 
+void CEngineReceivers::OnBreak(int kind, int code, int channel) {
+    // Category and event as the receiver numbers them.
+    static constexpr struct {
+        int kind, code;
+        int category, event;
+    } kNotices[] = {
+        {3, 2, 5, 8}, {3, 4, 5, 9}, {3, 16, 5, 13}, {4, 1, 4, 6}, {4, 2, 4, 7}, {4, 3, 4, 12},
+    };
+    auto* receiver = notify.load();
+    for (const auto& n : kNotices)
+        if (receiver && n.kind == kind && n.code == code)
+            receiver->AVE_OnPlayTraceEvent(n.category, n.event, channel);
+}
+
 void CEngineReceivers::OnRecordBegin(int channel, const std::string& path) {
     if (auto* receiver = notify.load())
         receiver->AVE_OnRecordBegin(channel, path.c_str());

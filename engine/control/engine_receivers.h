@@ -33,6 +33,8 @@ public:
     void OnPlayBegin(int channel, const char* url, uint64_t userValue);
     void OnPlayEnd(int channel, const char* url, int reason, uint64_t userValue,
                    std::span<const uint8_t> detail);
+    // As the event tracer tells it; what the receiver has no number for is dropped.
+    void OnBreak(int kind, int code, int channel);
     void OnRecordBegin(int channel, const std::string& path);
     // `code` is a RecordEvent; the receiver gets its own numbering.
     void OnRecordEnd(int channel, const std::string& path, int code);
