@@ -112,6 +112,13 @@ TEST_F(EngineTest, RecordsAndMixesWhatTheApplicationFeeds) {
     std::vector<int16_t> pcm(48000 / 25);
     for (size_t i = 0; i < pcm.size(); ++i) pcm[i] = i / 24 % 2 ? 8000 : -8000;
     for (int i = 0; i < 75; ++i) {
+        // A second of the mix is left out.
+        if (i == 25) {
+            EXPECT_EQ(m_engine->PauseRecord(), 0);
+        }
+        if (i == 50) {
+            EXPECT_EQ(m_engine->ResumeRecord(), 0);
+        }
         source->PushVideoFrame({{y.data(), u.data(), v.data()}}, 0, 320, 240, {{320, 160, 160}}, 1,
                                i, 25);
         source->PushAudioFrame(
@@ -125,6 +132,10 @@ TEST_F(EngineTest, RecordsAndMixesWhatTheApplicationFeeds) {
         EXPECT_EQ(m_receiver.records[file].ends, std::vector{0});
         EXPECT_EQ(test::DecodeErrors(file), "");
     }
+    const auto lengthMs = [](const std::string& file) {
+        return test::ProbePackets(file).back().ptsMs;
+    };
+    EXPECT_NEAR(double(lengthMs(single) - lengthMs(mixed)), 1000, 300);
     EXPECT_EQ(PixelAt(single, 100, 100), "red");
     EXPECT_EQ(PixelAt(mixed, 400, 100), "red");
     EXPECT_NE(PixelAt(mixed, 200, 100), "red");
