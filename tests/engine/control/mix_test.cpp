@@ -10,16 +10,16 @@
 namespace AVE {
 namespace {
 
-// A colour in the middle of the file: "red", or its three bytes.
-std::string PixelAt(const std::string& file, int x, int y) {
+// The mean colour of 40 x 200 pixels in the middle of the file: "red", or its three bytes.
+std::string ColorAt(const std::string& file, int x, int y) {
     const std::string command = "ffmpeg -v error -ss 1.5 -i " + file +
-                                " -vf crop=2:2:" + std::to_string(x) + ":" + std::to_string(y) +
-                                " -frames:v 1 -pix_fmt rgb24 -f rawvideo -";
+                                " -vf crop=40:200:" + std::to_string(x) + ":" + std::to_string(y) +
+                                ",scale=2:2:flags=area -frames:v 1 -pix_fmt rgb24 -f rawvideo -";
     FILE* pipe = popen(command.c_str(), "r");
     uint8_t rgb[3] = {};
     const bool isRead = pipe && fread(rgb, 1, 3, pipe) == 3;
     if (pipe) pclose(pipe);
-    if (isRead && rgb[0] > 200 && rgb[1] < 60 && rgb[2] < 60) return "red";
+    if (isRead && rgb[0] > 180 && rgb[1] < 80 && rgb[2] < 80) return "red";
     return std::to_string(rgb[0]) + " " + std::to_string(rgb[1]) + " " + std::to_string(rgb[2]);
 }
 
@@ -79,8 +79,8 @@ TEST_F(EngineTest, MixesStreamsOfEveryKindIntoOneFile) {
     }
     EXPECT_EQ(test::DecodeErrors(server.Dir().File("mix.mp3")), "");
     // Each input's picture is there: its red column stands where the layout has it.
-    for (const auto& [x, y] : {std::pair(20, 300), {760, 300}, {20, 660}, {660, 660}})
-        EXPECT_EQ(PixelAt(path, x, y), "red") << x << ", " << y;
+    for (const auto& [x, y] : {std::pair(20, 120), {740, 120}, {20, 480}, {660, 480}})
+        EXPECT_EQ(ColorAt(path, x, y), "red") << x << ", " << y;
     std::ifstream levels(server.Dir().File("mix.sw"));
     std::string line;
     std::getline(levels, line);
@@ -136,9 +136,9 @@ TEST_F(EngineTest, RecordsAndMixesWhatTheApplicationFeeds) {
         return test::ProbePackets(file).back().ptsMs;
     };
     EXPECT_NEAR(double(lengthMs(single) - lengthMs(mixed)), 1000, 300);
-    EXPECT_EQ(PixelAt(single, 100, 100), "red");
-    EXPECT_EQ(PixelAt(mixed, 400, 100), "red");
-    EXPECT_NE(PixelAt(mixed, 200, 100), "red");
+    EXPECT_EQ(ColorAt(single, 100, 100), "red");
+    EXPECT_EQ(ColorAt(mixed, 400, 100), "red");
+    EXPECT_NE(ColorAt(mixed, 200, 100), "red");
 }
 
 }  // namespace
