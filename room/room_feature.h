@@ -35,6 +35,7 @@ struct RoomContext {
 
     RoomInfo info;
     RoomState state = RoomState::LoggedOut;
+    bool isLeaving = false;  // a logout was sent, and its answer is still to come
     // Rises when the room ends: what was asked before is nobody's any more. A login again, or a
     // lost connection, doesn't end it.
     uint64_t stay = 0;

@@ -10,11 +10,6 @@ namespace VUMO::ROOM {
 namespace {
 
 constexpr char kTag[] = "RoomShow";
-constexpr int kMaxHeartBeatFailures = 4;
-
-// The service's codes.
-constexpr int kLoginAgain = 0x1007D1;
-constexpr int kNotInRoom = 0x100069;
 
 void ReportTask(const char* type, const std::string& userID, std::vector<AV::TaskMsg> msgs) {
     auto& statistics = AV::GetDataCollector();
@@ -51,7 +46,7 @@ bool VumoRoomShow::Init() {
     TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::Init]");
     // Not the callback centre: the application may have registered before this runs.
     Reset();
-    m_logoutPending = false;
+    m_room.isLeaving = false;
     m_requests->SetRoomInfo(&m_room.info);
     return true;
 }
@@ -77,7 +72,6 @@ void VumoRoomShow::Reset() {
     m_loginStep = LoginStep::None;
     m_isRelogin = false;
     m_loginAsked = false;
-    m_hbFailCount = 0;
     m_loginTask = 0;
     for (RoomFeature* feature : m_room.features) feature->Reset();
 }
@@ -89,7 +83,6 @@ void VumoRoomShow::EndSession() {
 }
 
 void VumoRoomShow::OnTimer(unsigned id) {
-    if (id == kHeartBeatTimer && IsLoggedIn()) return SendHeartBeat();
     if (id != kNetworkLostTimer || IsLoggedIn()) return;
     TV_LOG(ESYSLOG_NOTICE, "[OnTimer] network timeout, no logined, callback Disconnected");
     const std::string roomID = m_room.info.session.roomID;
@@ -113,7 +106,7 @@ bool VumoRoomShow::LoginRoom(const std::string& userID, VumoRoomRole role,
     TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::LoginRoom] roomId:%s, userId:%s, current state %d",
            roomID.c_str(), userID.c_str(), static_cast<int>(m_room.state));
     RoomSession& session = m_room.info.session;
-    if (m_logoutPending) {
+    if (m_room.isLeaving) {
         TV_LOG(ESYSLOG_NOTICE,
                "[VumoRoomShow::LoginRoom] called logout room, but http haven't respond yet");
         Reset();
@@ -128,7 +121,7 @@ bool VumoRoomShow::LoginRoom(const std::string& userID, VumoRoomRole role,
         }
         LogoutRoom();
     }
-    m_firstHeartBeat = true;
+    heartBeat.BeginAnew();
     if (!sameRoom) {
         TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::LoginRoom] first Login");
         EndSession();
@@ -140,7 +133,7 @@ bool VumoRoomShow::LoginRoom(const std::string& userID, VumoRoomRole role,
     }
     KillTimer(kNetworkLostTimer);
     m_isRelogin = false;
-    m_logoutPending = false;
+    m_room.isLeaving = false;
     m_loginAsked = true;
     session.roomID = roomID;
     session.role = role;
@@ -196,7 +189,7 @@ void VumoRoomShow::OnLoginRoomResult(RoomAnswer& answer) {
     TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] errorCode %d interval %d, roomID %s userID %llu",
            code, rsp.heartBeatMs, rsp.roomID.c_str(), static_cast<unsigned long long>(rsp.uid));
     // Logged out meanwhile, or the network went away and its return logs in anew.
-    if (roomID.empty() || m_logoutPending || m_loginStep != LoginStep::Http) {
+    if (roomID.empty() || m_room.isLeaving || m_loginStep != LoginStep::Http) {
         TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] Already logout");
         return;
     }
@@ -270,7 +263,7 @@ void VumoRoomShow::OnPushLogin(bool ok) {
         return EndSession();
     }
     m_room.state = RoomState::LoggedIn;
-    StartRoomHeartBeat();
+    heartBeat.Start();
     const uint64_t stay = m_room.stay;
     StreamList own;
     if (m_isRelogin) {
@@ -319,13 +312,13 @@ bool VumoRoomShow::LogoutRoom(std::shared_ptr<void> token) {
         Reset();  // a session that waits for the network must not come back
         return false;
     }
-    m_logoutPending = true;
+    m_room.isLeaving = true;
     SendLogout([this, token = std::move(token), stay = m_room.stay](const RoomAnswer& answer) {
         if (stay != m_room.stay) return;  // called another login
         std::string roomID = answer.data["room_id"].GetStdString();
         if (roomID.empty()) roomID = m_room.info.session.roomID;
         m_callbackCenter->OnLogoutRoom(answer.result, roomID.c_str());
-        m_logoutPending = false;
+        m_room.isLeaving = false;
         Reset();
     });
     return true;
@@ -342,88 +335,16 @@ void VumoRoomShow::SendLogout(AnswerHandler handler) {
                      std::move(handler));
 }
 
-// --- Heartbeat ---
+// --- The network and the push connection ---
 
-void VumoRoomShow::StartRoomHeartBeat() {
-    const uint32_t ms = m_firstHeartBeat ? kFirstHeartBeatMs : m_room.info.session.heartBeatMs;
-    TV_LOG(ESYSLOG_NOTICE, "[StartRoomHeartBeat] time %u", ms);
-    SetTimer(ms, kHeartBeatTimer, m_firstHeartBeat);
-}
-
-void VumoRoomShow::SendHeartBeat() {
-    const RoomSession& session = m_room.info.session;
-    m_room.Ask({.path = "/tivora/hb", .name = "HeartBeat", .members = {{"tv_key", session.tvKey}}},
-               [this, asked = session.sessionID](const RoomAnswer& answer) {
-                   // The service may have forgotten a session that is logged out.
-                   const bool isCurrent = asked == m_room.info.session.sessionID;
-                   if (isCurrent && IsLoggedIn() && !m_logoutPending) OnHeartBeat(answer);
-               });
-}
-
-void VumoRoomShow::OnHeartBeat(const RoomAnswer& answer) {
-    TV_LOG(ESYSLOG_NOTICE, "[OnHeartBeat] %d", answer.result);
-    const std::string roomID = answer.data["room_id"].GetStdString();
-    if (!roomID.empty() && roomID != m_room.info.session.roomID) return RepeatHeartBeat();
-    if (answer.result != 0) return HandleHeartBeatError(answer.result);
-    m_hbFailCount = 0;
-    ApplyHeartBeat(answer.data);
-}
-
-// The first one is sent alone. Once answered, however it went, the others follow at the session's
-// interval: failures are counted, and some within seconds must not end the session.
-void VumoRoomShow::RepeatHeartBeat() {
-    if (!m_firstHeartBeat) return;
-    m_firstHeartBeat = false;
-    StartRoomHeartBeat();
-}
-
-void VumoRoomShow::HandleHeartBeatError(int code) {
-    if (code == kLoginAgain) {
-        TV_LOG(ESYSLOG_NOTICE, "[OnHeartBeat] require to relogin, errorcode: %d", code);
-        KillTimer(kHeartBeatTimer);
-        m_hbFailCount = 0;
-        return SendLogin();
-    }
-    if (code == kNotInRoom) return EndByHeartBeat(code, kRoomNotLoggedIn);
-    if (++m_hbFailCount < kMaxHeartBeatFailures) return RepeatHeartBeat();
-    TV_LOG(ESYSLOG_ERROR, "[OnHeartBeat] try %d times, still failed", m_hbFailCount);
-    SendLogout([](const RoomAnswer&) {});
-    EndByHeartBeat(code, kRoomPushRefused);
-}
-
-void VumoRoomShow::EndByHeartBeat(int error, int reported) {
-    KillTimer(kHeartBeatTimer);
+void VumoRoomShow::OnRoomLost(int error, int reported) {
+    if (reported == kRoomPushRefused) SendLogout([](const RoomAnswer&) {});
     m_room.state = RoomState::LoggedOut;
     const std::string roomID = m_room.info.session.roomID;
     if (m_showCallback) m_showCallback->OnHeartBeatError(error, roomID);
     m_callbackCenter->OnConnectState(kConnectDisconnected, reported, roomID.c_str());
     Reset();
 }
-
-void VumoRoomShow::ApplyHeartBeat(const AV::CVumoJson& data) {
-    RepeatHeartBeat();
-    RoomSession& session = m_room.info.session;
-    const int intervalMs = data["hb_interval"].GetInt();
-    const int timeoutMs = data["hb_timeout"].GetInt();
-    session.onlineCount = data["online_count"].GetInt();
-    TV_LOG(ESYSLOG_NOTICE, "[OnHeartBeat] onlineCount: %d, hb interval: %d, hb timeout: %d",
-           session.onlineCount, intervalMs, timeoutMs);
-    const uint32_t wantedMs = std::max(uint32_t(std::max(intervalMs, 0)), kMinHeartBeatMs);
-    if (intervalMs > 0 && wantedMs != session.heartBeatMs) {
-        session.heartBeatMs = wantedMs;
-        StartRoomHeartBeat();
-    }
-    if (timeoutMs > 0) session.heartBeatTimeoutMs = uint32_t(timeoutMs);
-
-    const uint64_t stay = m_room.stay;
-    const std::string roomID = session.roomID;
-    if (session.onlineCount != 0)
-        m_callbackCenter->OnUpdateOnlineCount(session.onlineCount, roomID.c_str());
-    if (stay != m_room.stay) return;
-    for (RoomFeature* feature : m_room.features) feature->OnHeartBeat(data);
-}
-
-// --- The network and the push connection ---
 
 void VumoRoomShow::HandleNetTypeDidChange(int type) {
     TV_LOG(ESYSLOG_NOTICE, "[HandleNetTypeDidChange] netwotk type: %d", type);
@@ -438,12 +359,12 @@ void VumoRoomShow::HandleNetTypeDidChange(int type) {
         SetTimer(m_room.info.session.heartBeatTimeoutMs, kNetworkLostTimer, true);
         m_room.state = RoomState::LoggedOut;
         m_loginStep = LoginStep::None;
-        KillTimer(kHeartBeatTimer);
+        heartBeat.Stop();
         m_callbackCenter->OnConnectState(kConnectNetworkLost, 0, roomID.c_str());
         return;
     }
     KillTimer(kNetworkLostTimer);
-    KillTimer(kHeartBeatTimer);
+    heartBeat.Stop();
     if (roomID.empty()) return;
     TV_LOG(ESYSLOG_NOTICE, "[HandleNetTypeDidChange] login room");
     SendLogin();
@@ -454,7 +375,7 @@ void VumoRoomShow::OnPushReconnecting() {
     TV_LOG(ESYSLOG_NOTICE, "[OnPushDisconnect] TCP retry connecting");
     if (!IsLoggedIn()) return;
     m_room.state = RoomState::LoggingIn;
-    KillTimer(kHeartBeatTimer);
+    heartBeat.Stop();
     const std::string roomID = m_room.info.session.roomID;
     m_callbackCenter->OnConnectState(kConnectReconnecting, kRoomPushFailed, roomID.c_str());
 }
@@ -466,8 +387,8 @@ void VumoRoomShow::OnPushReloginSuccess() {
     if (m_loginStep == LoginStep::Push) return OnPushLogin(true);
     if (m_room.state != RoomState::LoggingIn || m_loginStep == LoginStep::Http) return;
     m_room.state = RoomState::LoggedIn;
-    m_firstHeartBeat = true;
-    SendHeartBeat();
+    heartBeat.BeginAnew();
+    heartBeat.Send();
     for (RoomFeature* feature : m_room.features) feature->OnReady();
     const uint64_t stay = m_room.stay;
     const std::string roomID = m_room.info.session.roomID;
@@ -502,7 +423,7 @@ void VumoRoomShow::OnDoPushInnerConnect(bool ok, const std::string& address) {
 // --- Kick-out ---
 
 void VumoRoomShow::OnIllegalSession() {
-    if (m_logoutPending) return;  // ended by the logout, whose answer is still to come
+    if (m_room.isLeaving) return;  // ended by the logout, whose answer is still to come
     // Comes back as a kick-out, after which nothing of the session is left.
     const std::string roomID = m_room.info.session.roomID;
     if (m_showCallback && !roomID.empty())

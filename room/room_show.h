@@ -14,6 +14,7 @@
 #include "base/timer.h"
 #include "room/big_room.h"
 #include "room/conversations.h"
+#include "room/heart_beat.h"
 #include "room/own_streams.h"
 #include "room/relay.h"
 #include "room/reliable_messages.h"
@@ -29,7 +30,6 @@ namespace VUMO::ROOM {
 
 class VumoRoomShow : public CVUMOTimer {
 public:
-    static constexpr unsigned kHeartBeatTimer = 10001;
     static constexpr unsigned kNetworkLostTimer = 10002;
 
     VumoRoomShow(Setting& setting, std::shared_ptr<IRoomRequests> requests,
@@ -83,6 +83,9 @@ private:
 
 public:
     // The features. Adding one here is all that it takes.
+    HeartBeat heartBeat{m_room,
+                        {.loginAgain = [this] { SendLogin(); },
+                         .lost = [this](int error, int reported) { OnRoomLost(error, reported); }}};
     RoomStreams streams{m_room};
     OwnStreams ownStreams{m_room, streams};
     RoomUsers users{m_room};
@@ -108,24 +111,15 @@ private:
     void FinishLoginTask(int code, const char* text);
     void SendLogout(AnswerHandler handler);
 
-    void StartRoomHeartBeat();
-    void SendHeartBeat();
-    void OnHeartBeat(const RoomAnswer& answer);
-    void RepeatHeartBeat();
-    void HandleHeartBeatError(int code);
-    void EndByHeartBeat(int error, int reported);
-    void ApplyHeartBeat(const AV::CVumoJson& data);
+    void OnRoomLost(int error, int reported);
     void OnIllegalSession();
 
     Setting& m_setting;
     IVumoRoomShowCallback* m_showCallback = nullptr;
     LoginStep m_loginStep = LoginStep::None;
-    bool m_isRelogin = false;       // a login has completed before
-    bool m_loginAsked = false;      // the application waits for OnLoginRoom
-    bool m_firstHeartBeat = false;  // until one was answered
-    bool m_logoutPending = false;
-    int m_hbFailCount = 0;
-    uint32_t m_loginTask = 0;  // open statistics task of the login
+    bool m_isRelogin = false;   // a login has completed before
+    bool m_loginAsked = false;  // the application waits for OnLoginRoom
+    uint32_t m_loginTask = 0;   // open statistics task of the login
 };
 
 }  // namespace VUMO::ROOM

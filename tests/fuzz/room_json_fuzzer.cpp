@@ -68,7 +68,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     show.reliableMessages.GetReliableMessage("t", 1, 1);
     show.relay.Send(kRelayDati, "d", 1);
     show.ownStreams.UpdateStreamInfo(kStreamAdded, "s", "", "", 1);
-    show.OnTimer(VumoRoomShow::kHeartBeatTimer);
+    show.heartBeat.Send();
     for (int i = 0; i < 3; ++i) requests->AnswerAll(text);
     show.Uninit();
     return 0;

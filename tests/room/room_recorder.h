@@ -5,6 +5,7 @@
 
 #include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -29,6 +30,9 @@ public:
         return lines;
     }
     Lines Take() { return Until("", std::chrono::seconds(0)); }
+
+    // Runs inside every callback.
+    std::function<void()> inside;
 
     void OnLoginRoom(int error, const char* roomID, const VumoStreamInfo* streams,
                      unsigned count) override {
@@ -215,9 +219,12 @@ private:
     }
     void Add(std::string line) {
         line.pop_back();
-        std::lock_guard lock(m_mutex);
-        m_lines.push_back(std::move(line));
-        m_changed.notify_all();
+        {
+            std::lock_guard lock(m_mutex);
+            m_lines.push_back(std::move(line));
+            m_changed.notify_all();
+        }
+        if (inside) inside();
     }
 
     std::mutex m_mutex;

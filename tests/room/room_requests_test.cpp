@@ -230,5 +230,67 @@ TEST_F(RoomRequestsTest, WhatCannotBeSentIsRefused) {
     });
 }
 
+// The application ends the room, or begins another, in the callback that it just got.
+TEST_F(RoomRequestsTest, ARoomMayEndInsideEveryCallback) {
+    const std::string stream = R"("stream_seq":10,"stream_info":[{"id_name":"a","stream_id":"s"},)"
+                               R"({"id_name":"me","stream_id":"own"}])";
+    const std::function<void()> events[] = {
+        [&] { show->OnPushLogin(true); },
+        [&] {
+            HeartBeat(0, R"({"stream_seq":11})");
+            requests->AnswerContents(
+                kStreams, R"({"stream_seq":11,"stream_info":[{"id_name":"b","stream_id":"t"}]})");
+        },
+        [&] { HeartBeat(0x100069); },
+        [&] { HeartBeat(0x10008D); },
+        [&] { show->OnPushReconnecting(); },
+        [&] { show->OnPushDisconnect(); },
+        [&] { show->HandleNetTypeDidChange(kNetTypeNone); },
+        [&] { show->HandleNetTypeDidChange(kNetLine); },
+        [&] {
+            HeartBeat(0x1007D1);
+            AnswerLogin(R"("stream_seq":12)");
+            show->OnPushLogin(true);
+        },
+        [&] { show->streams.GetCurrentStreamList(); },
+        [&] {
+            Push(kPushStreamAdded,
+                 R"({"stream_seq":11,"stream_info":[{"id_name":"b","stream_id":"t"}]})");
+        },
+        [&] { Push(kPushRoomMessage, R"({"msg_data":[{"id_name":"b","msg_content":"m"}]})"); },
+        [&] {
+            show->bigRoom.SendBigRoomMessage({}, {}, "m", 1);
+            requests->Answer("/tivora/bigim", 0x1007);
+        },
+        [&] {
+            show->ownStreams.UpdateStreamInfo(kStreamAdded, "x", "", "", 1);
+            requests->Answer(kStreams, 0);
+        },
+    };
+    const std::function<void()> endings[] = {
+        [&] { show->Uninit(); },
+        [&] { show->LoginRoom("me", kRoleAudience, "another", ""); },
+    };
+    for (const auto& ending : endings)
+        for (size_t i = 0; i < std::size(events); ++i)
+            Run([&] {
+                AskLogin();
+                AnswerLogin(stream);
+                if (i > 0) show->OnPushLogin(true);
+                recorder.Take();
+                recorder.inside = [&] {
+                    recorder.inside = nullptr;
+                    ending();
+                };
+                events[i]();
+                EXPECT_EQ(recorder.Take().size(), 1u) << "event " << i;
+                EXPECT_FALSE(show->IsLoggedIn());
+                recorder.inside = nullptr;
+                show->Uninit();
+                requests->Forget();
+                Init();
+            });
+}
+
 }  // namespace
 }  // namespace VUMO::ROOM

@@ -63,7 +63,7 @@ TEST_F(RoomShowTest, AnswersThatComeTooLateChangeNothing) {
         // The service has forgotten the session already.
         for (const int code : {0x100069, 0x10008D, 0x1007D1}) {
             Login();
-            show->OnTimer(VumoRoomShow::kHeartBeatTimer);
+            show->heartBeat.Send();
             show->users.GetServerUserList();
             show->LogoutRoom();
             requests->Answer(kHeartBeat, code);

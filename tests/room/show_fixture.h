@@ -97,7 +97,7 @@ protected:
         recorder.Take();
     }
     void HeartBeat(int code, const std::string& data = "{}") {
-        show->OnTimer(VumoRoomShow::kHeartBeatTimer);
+        show->heartBeat.Send();
         requests->Answer(kHeartBeat, code, data);
     }
     void Push(uint32_t command, const std::string& json) {
