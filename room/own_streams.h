@@ -27,6 +27,7 @@ public:
     void UpdateStreamExtraInfo(const std::string& streamID, const std::string& extraInfo,
                                int sendSeq);
 
+    bool IsPublishing() const { return !m_own.empty(); }
     // After a login again: the streams of this user that the room lists.
     void Compare(const StreamList& listed);
 

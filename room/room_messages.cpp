@@ -148,17 +148,15 @@ bool RoomMessages::OnPush(uint32_t command, const AV::CVumoJson& push) {
     return true;
 }
 
-void RoomMessages::OnReady() {
-    if (m_pull.isRunning && m_pull.failures > 0) SetTimer(1, 1, true);
-}
-
 void RoomMessages::PullPage() {
-    if (!m_pull.isRunning || !m_room.IsLoggedIn()) return;
+    if (!m_pull.isRunning || m_pull.isAsked || !m_room.IsLoggedIn()) return;
+    m_pull.isAsked = true;
     m_room.Ask(MakePull(kPriorityDefault, true, m_pull.next, kPageSize),
                [this](const RoomAnswer& answer) { OnPage(answer); });
 }
 
 void RoomMessages::OnPage(const RoomAnswer& answer) {
+    m_pull.isAsked = false;
     const AV::CVumoJson contents = AnswerContents(answer);
     if (!contents.IsValid()) {
         TV_LOG(ESYSLOG_ERROR, "[OnGetRoomMessageContent] errorCode %d, page %d", answer.result,

@@ -35,7 +35,7 @@ public:
     void GetRoomMessage(VumoMessagePriority priority, bool ascending, int messageID, int count);
 
     bool OnPush(uint32_t command, const AV::CVumoJson& push) override;
-    void OnReady() override;
+    void OnReady() override { PullPage(); }
     void Reset() override;
     // A page that failed is asked for again.
     void OnTimer(unsigned /*id*/) override { PullPage(); }
@@ -51,9 +51,10 @@ private:
 
     struct Pull {
         bool isRunning = false;
-        int next = 0;      // first message of the page asked for
-        int newest = 0;    // that the service has told of
-        int failures = 0;  // of this page
+        bool isAsked = false;  // for a page whose answer is to come
+        int next = 0;          // first message of the page asked for
+        int newest = 0;        // that the service has told of
+        int failures = 0;      // of this page
     } m_pull;
     std::set<uint64_t> m_delivered;  // the newest ones
 };

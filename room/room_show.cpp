@@ -1,6 +1,7 @@
 #include "room/room_show.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/ids.h"
 #include "base/log.h"
@@ -270,6 +271,8 @@ void VumoRoomShow::OnPushLogin(bool ok) {
         ProcessReloginSuccess();
     } else {
         own = streams.BeginWithLoginList();
+        // The application logs in again to a room that the network took from it.
+        if (ownStreams.IsPublishing()) ownStreams.Compare(std::exchange(own, {}));
     }
     if (stay != m_room.stay) return;
     for (RoomFeature* feature : m_room.features) feature->OnReady();

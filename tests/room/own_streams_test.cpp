@@ -118,6 +118,14 @@ TEST_F(OwnStreamsTest, ALoginAgainCorrectsTheRoomsList) {
                                 "stream sent 0 r 101 lost", "stream sent 0 r 102 ghost"));
         LoginAgain(Mine("kept") + "," + Mine("lost"));
         EXPECT_THAT(Open(), IsEmpty());
+
+        show->HandleNetTypeDidChange(kNetTypeNone);
+        recorder.Take();
+        AskLogin();
+        AnswerLogin(R"("stream_seq":20,"stream_info":[)" + Mine("lost") + "]");
+        show->OnPushLogin(true);
+        EXPECT_THAT(Open(), ElementsAre(Add("kept"))) << "the application's login";
+        EXPECT_THAT(recorder.Take(), ElementsAre("login 0 r"));
     });
 }
 

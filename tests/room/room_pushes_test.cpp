@@ -148,15 +148,19 @@ TEST_F(RoomPushesTest, MessagesThatWereNotPushedArePulledPageByPage) {
         Push(kPushRoomMessage, R"({"ret_msg_id":5,"server_msg_id":8})");
         Push(kPushRoomMessage, R"({"ret_msg_id":5,"server_msg_id":9})");
         EXPECT_THAT(requests->Open(kMessages), ElementsAre(request(5))) << "one chain";
+        show->OnPushReconnecting();
         page(7, 8, message(5) + "," + message(6) + "," + message(7, "me"));
+        EXPECT_THAT(requests->Open(kMessages), IsEmpty()) << "while the room is away";
+        show->OnPushReloginSuccess();
         EXPECT_THAT(requests->Open(kMessages), ElementsAre(request(8)));
         requests->Answer(kMessages, 0x1007);
         show->messages.OnTimer(1);
         EXPECT_THAT(requests->Open(kMessages), ElementsAre(request(8))) << "the page again";
         page(9, 9, message(8) + "," + message(9));
         Push(kPushRoomMessage, R"({"msg_data":[)" + message(9) + "," + message(10) + "]}");
-        EXPECT_THAT(recorder.Take(), ElementsAre("messages r u:5", "messages r u:6",
-                                                 "messages r u:8 u:9", "messages r u:10"));
+        EXPECT_THAT(recorder.Take(),
+                    ElementsAre("messages r u:5", "state 3 102 r", "messages r u:6", "state 4 0 r",
+                                "messages r u:8 u:9", "messages r u:10"));
 
         Push(kPushRoomMessage, R"({"ret_msg_id":10,"server_msg_id":99})");
         page(10, 99, "");
