@@ -77,6 +77,11 @@ Ref<CRefDataBuffer> CEncodedFrameAssembler::NextForced() {
     return m_queue.IsEmpty() ? nullptr : m_queue.Front();
 }
 
+void CEncodedFrameAssembler::SkipToNewestKeyFrame() {
+    std::lock_guard lock(m_mutex);
+    m_queue.SkipToNewestKeyFrame();
+}
+
 void CEncodedFrameAssembler::Flush(const Output& output) {
     while (const auto frame = NextForced()) {
         output(*frame);

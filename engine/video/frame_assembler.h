@@ -35,6 +35,8 @@ public:
     // Hands the output at most one frame. `lateBy` tells how late the next one is, `limit` how late
     // it may be before it is given up when pieces are missing.
     Release Pump(const Output& output, int64_t lateBy, int64_t limit);
+    // For an output that can't keep up.
+    void SkipToNewestKeyFrame();
     // Hands over everything that is whole, whatever the output answers.
     void Flush(const Output& output);
 

@@ -1,5 +1,6 @@
 #include "engine/video/frame_queue.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "engine/framework/log.h"
@@ -56,17 +57,29 @@ void CEncodedFrameQueue::Clear() {
     *this = {};
 }
 
+void CEncodedFrameQueue::SkipToNewestKeyFrame() {
+    const auto newest = std::find_if(m_frames.rbegin(), m_frames.rend(),
+                                     [](const auto& frame) { return IsKey(*frame); });
+    if (newest != m_frames.rend()) Drop(size_t(m_frames.rend() - newest) - 1);
+}
+
 void CEncodedFrameQueue::DropToKeyFrame() {
+    // At least one picture, or nothing would be gained.
+    bool dropped = false;
+    size_t count = 0;
+    while (count < m_frames.size() && !(dropped && IsKey(*m_frames[count])))
+        dropped |= !IsConfig(*m_frames[count++]);
+    m_needsKeyFrame = count == m_frames.size();
+    Drop(count);
+}
+
+// The oldest frames, but for the newest parameter sets among them.
+void CEncodedFrameQueue::Drop(size_t count) {
     Ref<CRefDataBuffer> config;
-    bool dropped = false;  // at least one picture, or nothing would be gained
-    while (!IsEmpty() && !(dropped && IsKey(*m_frames.front()))) {
-        if (IsConfig(*m_frames.front()))
-            config = m_frames.front();
-        else
-            dropped = true;
+    for (; count > 0; --count) {
+        if (IsConfig(*m_frames.front())) config = m_frames.front();
         PopFront();
     }
-    m_needsKeyFrame = IsEmpty();
     if (!config) return;
     if (!IsEmpty()) config->dts = std::min(config->dts, m_frames.front()->dts);
     m_bytes += config->planes[0].length;

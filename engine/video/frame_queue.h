@@ -15,6 +15,8 @@ class CEncodedFrameQueue {
 public:
     // A frame that needs one that was dropped is dropped itself.
     void Push(Ref<CRefDataBuffer> frame);
+    // Drops what comes before the newest key frame.
+    void SkipToNewestKeyFrame();
     void Clear();
 
     bool IsEmpty() const { return m_frames.empty(); }
@@ -26,6 +28,7 @@ public:
 
 private:
     void DropToKeyFrame();
+    void Drop(size_t count);
 
     std::deque<Ref<CRefDataBuffer>> m_frames;
     int64_t m_bytes = 0;

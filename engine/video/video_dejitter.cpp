@@ -14,6 +14,7 @@ constexpr int64_t kMs = 10000;
 constexpr int64_t kSecond = 1000 * kMs;
 constexpr int64_t kFirstWait = 2 * kSecond;
 constexpr int64_t kWait = 500 * kMs;
+constexpr int64_t kTooLate = kSecond;
 
 }  // namespace
 
@@ -217,6 +218,9 @@ bool CVideoDeJitter::ReleasePicture(const CEncodedFrameAssembler::Waiting& waiti
     if (limit > kWait) limit = std::min(2 * limit, kFirstWait);
     const auto result = Release(isNewLine ? 0 : now - due, std::max(limit, m_waitLimit), now);
     if (result != CEncodedFrameAssembler::Release::NothingReady) m_waitLimit = kWait;
+    // A decoder that can't keep up shows fewer pictures, but those in their time.
+    if (result == CEncodedFrameAssembler::Release::Refused && now - due > kTooLate)
+        m_frames.SkipToNewestKeyFrame();
     if (result != CEncodedFrameAssembler::Release::Done) return false;
     m_lastPicture = now;
     m_timeline.Released(time, now, audio, network, waiting.queueSpan);

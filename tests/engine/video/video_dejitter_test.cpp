@@ -153,6 +153,20 @@ TEST_F(VideoDeJitter, RefusedFrameIsOfferedAgain) {
     EXPECT_EQ(frames, (std::vector<int64_t>{0, 40, 80}));
 }
 
+TEST_F(VideoDeJitter, ADecoderThatIsTooSlowStaysInTime) {
+    Tick();
+    refuses = true;
+    for (int i = 0; i < 100; ++i) {
+        Push(i * 40, i % 25 == 0);
+        Tick(2);
+    }
+    refuses = false;
+    Tick();
+    ASSERT_FALSE(frames.empty());
+    EXPECT_EQ(frames[0] % 1000, 0) << "a key frame";
+    EXPECT_GE(frames[0], 2000);
+}
+
 TEST_F(VideoDeJitter, TellsBreaksAndPassesCommandsInTheirPlace) {
     Tick();
     Push(0, true);
