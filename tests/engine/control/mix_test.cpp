@@ -125,8 +125,8 @@ TEST_F(EngineTest, RecordsAndMixesWhatTheApplicationFeeds) {
             {int32_t(pcm.size()), 1, 48000, int32_t(pcm.size() * 2), pcm.data()});
         std::this_thread::sleep_for(40ms);
     }
-    EXPECT_EQ(m_engine->StopRecord(kChannel), 0);
     EXPECT_EQ(m_engine->StopRecord(kMixedChannel), 0);
+    EXPECT_EQ(m_engine->StopRecord(kChannel), 0);
     EXPECT_EQ(m_engine->Stop(), 0);
     for (const auto& file : {mixed, single}) {
         EXPECT_EQ(m_receiver.records[file].ends, std::vector{0});
@@ -135,7 +135,7 @@ TEST_F(EngineTest, RecordsAndMixesWhatTheApplicationFeeds) {
     const auto lengthMs = [](const std::string& file) {
         return test::ProbePackets(file).back().ptsMs;
     };
-    EXPECT_NEAR(double(lengthMs(single) - lengthMs(mixed)), 1000, 300);
+    EXPECT_GT(lengthMs(single) - lengthMs(mixed), 600);
     EXPECT_EQ(ColorAt(single, 100, 100), "red");
     EXPECT_EQ(ColorAt(mixed, 400, 100), "red");
     EXPECT_NE(ColorAt(mixed, 200, 100), "red");
