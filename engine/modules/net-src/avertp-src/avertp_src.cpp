@@ -1,5 +1,7 @@
 #include "engine/modules/net-src/avertp-src/avertp_src.h"
 
+#include <chrono>
+#include <future>
 #include <utility>
 
 #include "engine/framework/engine_context.h"
@@ -19,10 +21,15 @@ CAveRtpSrc::CAveRtpSrc(NetSourceStatus& status, const CEngineContext* context,
       m_context(context),
       m_receiver(*this, status),
       m_control(*this, std::move(connection),
-                {.repeatCommands = repeatCommands, .clientType = [context] {
-                     const bool cloud = context && context->IsCloudRecorder();
-                     return std::string(cloud ? "cloud-recorder" : "record-client");
-                 }}) {}
+                {.repeatCommands = repeatCommands,
+                 .clientType =
+                     [context] {
+                         const bool cloud = context && context->IsCloudRecorder();
+                         return std::string(cloud ? "cloud-recorder" : "record-client");
+                     },
+                 .mayGather =
+                     [this] { return m_callbacks.framesMayWait && m_callbacks.framesMayWait(); }}) {
+}
 
 void CAveRtpSrc::SetChannelIndex(int32_t index) {
     m_channel = index;
@@ -88,6 +95,22 @@ int CAveRtpSrc::ActivateStream(Medium medium, bool active, int layer) {
     else
         Trace(active ? T::kVideoActivated : T::kVideoDeactivated);
     return 0;
+}
+
+void CAveRtpSrc::DeliverNow() {
+    constexpr std::chrono::milliseconds kLongest(200);  // when the session ends meanwhile
+    {
+        std::lock_guard lock(m_mutex);
+        if (!m_sessionReady) return;
+    }
+    // The thread receives between two tasks.
+    auto delivered = std::make_shared<std::promise<void>>();
+    const auto done = delivered->get_future();
+    CCSConn& session = m_control.Session();
+    session.Post([&session, delivered = std::move(delivered)] {
+        session.Post([delivered] { delivered->set_value(); });
+    });
+    done.wait_for(kLongest);
 }
 
 void CAveRtpSrc::ApplyReception() {

@@ -32,6 +32,7 @@ public:
     int Stop() override;
     // Video layer 0 or 1; -1 or 255 for any. Another value keeps the layer.
     int ActivateStream(Medium medium, bool active, int layer) override;
+    void DeliverNow() override;
     int GetPlayStatus(NetSourceReport& report, const DecodedVideoInfo& decoded) override;
     // For the source's own thread.
     CBitrateCounter* GetBitrateCounter() override { return &m_receiver.BitrateCounter(); }

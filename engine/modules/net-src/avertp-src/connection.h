@@ -21,6 +21,9 @@ public:
         MemberDelegate<void()> closed;
         // Asked before each wait for how many milliseconds it may last.
         MemberDelegate<int()> pollTimeout;
+        // Whether packets may wait a little for others, which spares the thread most of its
+        // wake-ups.
+        MemberDelegate<bool()> mayGather;
     };
 
     virtual ~CClientConn() = default;

@@ -5,6 +5,7 @@
 #include <poll.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
 #include "engine/framework/log.h"
@@ -15,6 +16,8 @@ namespace {
 
 constexpr size_t kMaxPacket = 6144;
 constexpr size_t kBatch = 32;
+constexpr int kMaxBatches = 8;  // before timers get their turn
+constexpr int kGatherMs = 25;
 constexpr int kSendBuffer = 128 << 10;
 // The usual size holds less than a key frame.
 constexpr int kReceiveBuffer = 2 << 20;
@@ -136,35 +139,44 @@ void CUDPClientConn::ReceiveLoop() {
     pollfd fds[] = {{.fd = m_wake.GetReadFd(), .events = POLLIN},
                     {.fd = m_socket, .events = POLLIN}};
     while (!m_closing) {
-        const int timeoutMs = m_delegates.pollTimeout ? m_delegates.pollTimeout() : 100;
-        const int ready = poll(fds, 2, timeoutMs);
+        int timeoutMs = m_delegates.pollTimeout ? m_delegates.pollTimeout() : 100;
+        const bool gathers = m_delegates.mayGather && m_delegates.mayGather();
+        if (gathers) timeoutMs = std::min(timeoutMs, kGatherMs);
+        const int ready = poll(fds, gathers ? 1 : 2, timeoutMs);
         if (ready < 0 && errno != EINTR && errno != EAGAIN) {
             LogError("[ERROR] udp-client-conn: poll error [%d]\n", errno);
             return;
         }
-        if (ready <= 0) continue;
-        if (fds[0].revents) m_wake.Drain();
+        if (ready > 0 && fds[0].revents) m_wake.Drain();
         // Also for an error, which receiving clears.
-        if (fds[1].revents && !m_closing && !ReceiveBatch()) return;
+        const bool readable = gathers || (ready > 0 && fds[1].revents);
+        if (readable && !m_closing && !Receive()) return;
     }
     Log("[INFO] udp-conn: abort\n");
 }
 
 // False: the socket is of no use any more.
-bool CUDPClientConn::ReceiveBatch() {
-    const int count = recvmmsg(m_socket, m_messages.data(), kBatch, MSG_DONTWAIT, nullptr);
-    if (count < 0) {
-        if (IsPassing(errno)) return true;
-        LogError("[ERROR] udp-client-conn: recv error [%d]\n", errno);
-        return false;
+bool CUDPClientConn::Receive() {
+    for (int i = 0; i < kMaxBatches && !m_closing; ++i) {
+        const int count = recvmmsg(m_socket, m_messages.data(), kBatch, MSG_DONTWAIT, nullptr);
+        if (count < 0) {
+            if (IsPassing(errno)) return true;
+            LogError("[ERROR] udp-client-conn: recv error [%d]\n", errno);
+            return false;
+        }
+        HandOn(count);
+        if (count < int{kBatch}) return true;  // that was all
     }
+    return true;
+}
+
+void CUDPClientConn::HandOn(int count) {
     for (int i = 0; i < count && !m_closing; ++i) {
         const bool whole = !(m_messages[i].msg_hdr.msg_flags & MSG_TRUNC);
         if (!whole || m_messages[i].msg_len == 0 || !m_delegates.received) continue;
         auto* data = static_cast<uint8_t*>(m_buffers[i].iov_base);
         m_delegates.received({data, m_messages[i].msg_len}, m_address, m_port);
     }
-    return true;
 }
 
 int CUDPClientConn::Send(std::span<const uint8_t> packet) {

@@ -30,7 +30,8 @@ private:
     bool Connect();
     bool ConnectTo(const std::string& address);
     void ReceiveLoop();
-    bool ReceiveBatch();
+    bool Receive();
+    void HandOn(int count);
     void CloseSocket();
 
     CWakeEvent m_wake;

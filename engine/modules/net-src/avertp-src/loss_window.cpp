@@ -23,6 +23,10 @@ void CLossWindow::Reset() {
 }
 
 void CLossWindow::DropFirst() {
+    if (m_settled > 0) {
+        --m_settled;
+        m_settledLost -= m_slots.front().lost;
+    }
     m_slots.pop_front();
     ++m_first;
 }
@@ -54,6 +58,7 @@ void CLossWindow::Record(uint16_t number, uint32_t timeMs, uint32_t now) {
     }
     m_late = 0;
     if (index < static_cast<int>(m_slots.size())) {
+        if (index < m_settled) m_settledLost -= m_slots[index].lost;
         m_slots[index] = {timeMs, false};
     } else {
         const uint32_t oldestMs = m_newestMs - kKeepMs - static_cast<int>(m_jitterMs);
@@ -85,13 +90,12 @@ void CLossWindow::Age(uint32_t timeMs) {
     Settle(settledMs);
 }
 
+// From where it stood last, which is mostly a step or two away.
 void CLossWindow::Settle(uint32_t untilMs) {
-    m_settled = m_settledLost = 0;
-    for (const Slot& slot : m_slots) {
-        if (ElapsedMs(untilMs, slot.timeMs) > 0) break;
-        ++m_settled;
-        m_settledLost += slot.lost;
-    }
+    const auto isNewer = [&](int slot) { return ElapsedMs(untilMs, m_slots[slot].timeMs) > 0; };
+    while (m_settled > 0 && isNewer(m_settled - 1)) m_settledLost -= m_slots[--m_settled].lost;
+    while (m_settled < static_cast<int>(m_slots.size()) && !isNewer(m_settled))
+        m_settledLost += m_slots[m_settled++].lost;
     if (m_settled > 0) m_loss = Fraction(m_settledLost, m_settled);
 }
 

@@ -37,8 +37,8 @@ private:
     uint32_t m_newestMs = 0;
     uint32_t m_lastArrival = 0;
     float m_jitterMs = 0;
-    int m_late = 0;  // packets in a row that are too old by their number and new by their time
-    int m_settled = 0;
+    int m_late = 0;     // packets in a row that are too old by their number and new by their time
+    int m_settled = 0;  // slots from the first one that can't change any more
     int m_settledLost = 0;
     uint8_t m_loss = 0;
 };

@@ -39,6 +39,7 @@ CCSConn::CCSConn(std::unique_ptr<CClientConn> connection, Events events, Setting
         .connected = [this] { OnConnected(); },
         .closed = [this] { OnClosed(); },
         .pollTimeout = [this] { return m_timers.Run(); },
+        .mayGather = m_settings.mayGather,
     });
     Register(kCommandServerHello, [this](auto packet) { OnServerHello(packet); });
     Register(kCommandSessionInfo, [this](auto packet) { OnSessionInfo(packet); });

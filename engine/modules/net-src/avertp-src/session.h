@@ -35,6 +35,7 @@ public:
     struct Settings {
         bool repeatCommands = true;  // the connection may lose packets
         MemberDelegate<std::string()> clientType;
+        MemberDelegate<bool()> mayGather;  // see CClientConn
         MemberDelegate<uint32_t()> clock = GetTickMs;
     };
 
