@@ -1,17 +1,20 @@
 // What recording costs, in CPU time:
 //
-//     record_streams_bench [STREAMS] [MBIT]       12 streams of 3 Mbit/s unless told otherwise
+//     record_streams_bench [STREAMS] [MBIT] [avertp]
 //
+// Takes 12 streams of 3 Mbit/s unless told otherwise, over RTMP or the service's own transport.
 // Records the streams for 20 s in this process while as many "ffmpeg -c copy" record the same, and
 // then lets a plain program read them and write what it reads. Takes two minutes.
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/wait.h>
 
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
@@ -22,6 +25,7 @@
 #include "engine/framework/engine_config.h"
 #include "engine/framework/log.h"
 #include "engine/modules/net-src/rtmp-src/flv_parser.h"
+#include "service/media/transport_server.h"
 #include "support/media_server.h"
 
 namespace {
@@ -51,10 +55,30 @@ double ResidentMb() {
     return 0;
 }
 
-void Record(AVE::CEngine& engine, const test::MediaServer& server, int channel) {
+// In a process of its own, whose time doesn't count here. It ends with this one. Empty: it failed.
+std::string ServeOverTransport(const std::string& clip) {
+    int ports[2];
+    if (pipe2(ports, O_CLOEXEC) != 0) return "";
+    if (fork() == 0) {
+        prctl(PR_SET_PDEATHSIG, SIGKILL);
+        standin::TransportServer server;
+        server.Start(standin::ReadClip(clip), {.isEndless = true});
+        const int port = server.Port();
+        if (write(ports[1], &port, sizeof port) == sizeof port) pause();
+        _exit(1);
+    }
+    close(ports[1]);
+    int port = 0;
+    const bool serves = read(ports[0], &port, sizeof port) == sizeof port;
+    close(ports[0]);
+    return serves ? "avertp://127.0.0.1:" + std::to_string(port) + "/live/s" : "";
+}
+
+void Record(AVE::CEngine& engine, const test::MediaServer& server, const std::string& url,
+            int channel) {
     const auto file = server.Dir().File("ours" + std::to_string(channel) + ".flv");
     engine.StartRecord(channel, {.path = file});
-    engine.StartPlay(server.RtmpUrl("s").c_str(), channel, nullptr, 0, nullptr);
+    engine.StartPlay(url.c_str(), channel, nullptr, 0, nullptr);
 }
 
 int Connection(bool listens, uint16_t* port) {
@@ -123,7 +147,7 @@ int main(int argc, char** argv) {
     const int streams = argc > 1 ? std::atoi(argv[1]) : 12;
     const std::string rate = std::string(argc > 2 ? argv[2] : "3") + "M";
     if (streams < 1 || streams > 56 || std::atof(rate.c_str()) <= 0) {
-        std::fprintf(stderr, "usage: %s [STREAMS] [MBIT]\n", argv[0]);
+        std::fprintf(stderr, "usage: %s [STREAMS] [MBIT] [avertp]\n", argv[0]);
         return 2;
     }
     test::MediaServer server;
@@ -140,6 +164,9 @@ int main(int argc, char** argv) {
     // Before there are other threads: it forks.
     std::printf("%d streams of %sbit/s for %d s\n", streams, rate.c_str(), kSeconds);
     const Usage plain = RunPlainProgram(server, clip, streams);
+    const bool ownTransport = argc > 3 && argv[3] == std::string("avertp");
+    const std::string url = ownTransport ? ServeOverTransport(clip) : server.RtmpUrl("s");
+    if (url.empty()) return 1;
 
     AVE::SetLogCallback([](int, const char*) {});
     AVE::GetEngineConfig().SetConfig(("max_channels=" + std::to_string(streams)).c_str());
@@ -148,14 +175,14 @@ int main(int argc, char** argv) {
     engine->Start(AVE::EngineMode::RecordOnly);
     auto feed = server.Publish(clip, "s");
 
-    Record(*engine, server, 0);
+    Record(*engine, server, url, 0);
     std::this_thread::sleep_for(std::chrono::seconds(8));
     const double oneStreamMb = ResidentMb();
 
     const Usage before(RUSAGE_SELF), childrenBefore(RUSAGE_CHILDREN);
     std::vector<test::ChildProcess> others;
     for (int i = 0; i < streams; ++i) {
-        if (i > 0) Record(*engine, server, i);
+        if (i > 0) Record(*engine, server, url, i);
         others.emplace_back(
             std::vector<std::string>{"ffmpeg", "-v", "error", "-i", server.RtmpUrl("s"), "-t",
                                      std::to_string(kSeconds), "-c", "copy",
