@@ -109,7 +109,7 @@ bool MixedRecord::Start(const VumoMixStreamRecordConfig* config) {
         .videoLayer = config->videoLayer,
         .record = {.separate = config->separate,
                    .externalVideoBitrate = kExternalBitrate,
-                   .reserved = config->reserved},
+                   .soundLevels = config->soundLevels},
         .output = {.fps = config->fps,
                    .videoBitrate = config->videoBitrate,
                    .width = config->width,

@@ -52,7 +52,7 @@ void AvRecords::StartRecord(const std::string& path, int channel, int muxerStrea
                                 .separateAudio = AVE::SeparateAudio(config.separate),
                                 .toSink = m_muxerOutType == kMuxerOutToCallback,
                                 .attachMp3 = mixAttachMp3 != 0,
-                                .soundLevels = config.reserved != 0});
+                                .soundLevels = config.soundLevels != 0});
     });
 }
 

@@ -34,7 +34,7 @@ struct RecordConfig {
     // 0: one file; 1: sound in a file of its own as AAC, 2: as MP3.
     uint8_t separate = 0;
     int externalVideoBitrate = 0;
-    uint8_t reserved = 0;
+    uint8_t soundLevels = 0;  // 1: the mixed record also gets a file of its inputs' volumes, ".sw"
 };
 
 struct MuxerStatus {

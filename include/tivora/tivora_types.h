@@ -114,7 +114,7 @@ struct VumoTimecodeConfig {
 
 struct VumoMixStreamRecordConfig {
     char outputPath[512] = {};
-    bool attachMp3 = false;
+    bool attachMp3 = false;  // the sound once more, in a file ending in ".mp3"
     int streamType = kMuxerBoth;
     int fragmentSeconds = 2;
     int fps = 0;
@@ -130,7 +130,7 @@ struct VumoMixStreamRecordConfig {
     bool separate = false;
     int videoLayer = -1;
     VumoImageWaterMarkConfig* waterMark = nullptr;
-    bool reserved = false;
+    bool soundLevels = false;  // each second's volume of every input, in a file ending in ".sw"
 };
 
 // Where a published stream can be played from.

@@ -1,6 +1,7 @@
 // Mixed records, application-fed streams and snapshots from end to end: the stand-in's room, a real
 // media server, the exported functions, and what a player finds in the files.
 
+#include <fstream>
 #include <set>
 
 #include "engine/audio/tone.h"
@@ -54,6 +55,7 @@ VumoStreamConfig Input(const std::string& stream, int left, const char* label = 
 bool StartMix(const std::string& path, std::vector<VumoStreamConfig> inputs) {
     VumoMixStreamRecordConfig config;
     snprintf(config.outputPath, sizeof config.outputPath, "%s", path.c_str());
+    config.attachMp3 = config.soundLevels = true;
     config.fps = 15;
     config.videoBitrate = 800000;
     config.width = 640;
@@ -169,6 +171,11 @@ TEST_F(MixRoom, InputsComeMoveAndGoBesideASingleRecord) {
     EXPECT_EQ(HeardIn(mix, second - 1, 0.8), "green red ");
     EXPECT_EQ(test::ColorAt(mix, third - 1, 480, 180), "black") << "red has left";
     EXPECT_EQ(HeardIn(mix, third - 1, 0.8), "green ");
+
+    EXPECT_EQ(HeardIn(Path("mix.mp3"), first - 1, 0.8), "red ");
+    std::ifstream levels(Path("mix.sw"));
+    std::string line;
+    EXPECT_TRUE(std::getline(levels, line) && line.find("\"red\"") != line.npos) << line;
 
     EXPECT_EQ(test::DecodeErrors(single), "");
     EXPECT_EQ(test::ColorAt(single, 2, 160, 90), "blue");
