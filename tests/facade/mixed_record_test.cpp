@@ -52,8 +52,8 @@ VumoStreamConfig Input(const std::string& stream, int left, const char* label = 
     input.labelBackground = 0xFFFFFFFF;
     return input;
 }
-bool StartMix(const std::string& path, std::vector<VumoStreamConfig> inputs) {
-    VumoMixStreamRecordConfig config;
+bool StartMix(const std::string& path, std::vector<VumoStreamConfig> inputs,
+              VumoMixStreamRecordConfig config = {}) {
     snprintf(config.outputPath, sizeof config.outputPath, "%s", path.c_str());
     config.attachMp3 = config.soundLevels = true;
     config.fps = 15;
@@ -180,6 +180,45 @@ TEST_F(MixRoom, InputsComeMoveAndGoBesideASingleRecord) {
     EXPECT_EQ(test::DecodeErrors(single), "");
     EXPECT_EQ(test::ColorAt(single, 2, 160, 90), "blue");
     EXPECT_EQ(HeardIn(single, 2, 1), "blue ");
+}
+
+TEST_F(MixRoom, TheNextRecordShowsNothingOfTheFormer) {
+    app.EnterRoom();
+    const std::string white = Path("white.ppm");
+    std::ofstream(white) << "P6 8 8 255\n" << std::string(8 * 8 * 3, '\xFF');
+    VumoTimecodeConfig timecode{0, 200, 40};
+    VumoImageWaterMarkConfig mark{white.c_str(), 320, 200, 40, 40, 1};
+    const struct {
+        std::string path;
+        const char* label;
+        VumoMixStreamRecordConfig config;
+    } records[] = {
+        {Path("full.flv"), "label", {.timecode = &timecode, .waterMark = &mark}},
+        {Path("plain.flv"), nullptr, {}},
+    };
+    for (const auto& record : records) {
+        ASSERT_TRUE(StartMix(record.path, {Input("red", 0, record.label)}, record.config));
+        WaitForMore(nullptr, 1500);
+        mark.left = 480;
+        if (record.label) UpdateImageWaterMarkConfig(&mark);
+        WaitForMore(nullptr, 1500);
+        StopRecordMixStream();
+        ASSERT_TRUE(app.WaitFor("end mix " + record.path + " 0"));
+    }
+    const std::string& full = records[0].path;
+    EXPECT_EQ(test::ColorAt(full, 1, 340, 220), "white");
+    EXPECT_EQ(test::ColorAt(full, 2.5, 340, 220), "black");
+    EXPECT_EQ(test::ColorAt(full, 2.5, 500, 220), "white") << "the watermark has moved";
+    const auto brightest = [](const std::string& file, const char* area) {
+        const auto pixels =
+            test::OutputOf("ffmpeg -v quiet -ss 1 -i " + file + " -vf crop=" + area +
+                           " -frames:v 1 -pix_fmt gray -f rawvideo -");
+        return pixels.empty() ? -1 : int(*std::ranges::max_element(pixels));
+    };
+    EXPECT_GT(brightest(full, "320:100:320:0"), 150) << "the time of day";
+    const std::string& plain = records[1].path;
+    EXPECT_LT(brightest(plain, "310:360:330:0"), 40);
+    EXPECT_EQ(test::ColorAt(plain, 1.5, 90, 10), "red") << "no label";
 }
 
 TEST_F(MixRoom, TheRecordThatRunsGoesOnWhereOnlyOneKindCan) {
