@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "av/dispatch/vumo_dns.h"
+#include "base/callback_slot.h"
 #include "base/log.h"
 #include "base/url.h"
 #include "room/pending_logouts.h"
@@ -30,20 +31,31 @@ VumoRoomImpl::~VumoRoomImpl() {
 void VumoRoomImpl::Destroy(std::unique_ptr<VumoRoomImpl> module) {
     const CRefPtr<CVUMOTaskIO> task = module->m_task;
     const bool ownsTask = module->m_ownsTask;
-    if (task->IsRunning()) {
-        const bool inside = task->IsCurrent();
-        if (inside) module->Stop();
-        // The last job, after all that is queued. A task that takes no more drops it, and with it
-        // the module, here.
-        const auto done = inside ? nullptr : std::make_shared<CVUMOEvent>();
-        auto job = [held = std::shared_ptr<VumoRoomImpl>(std::move(module))]() mutable {
-            held.reset();
-        };
-        BASE::CVumoQueueRunner::PostDelayedTask(static_cast<CRefCount*>(nullptr), std::move(job),
-                                                task.get(), 0, done);
-        if (done) done->Wait();
+    if (!task->IsRunning()) {
+        module.reset();
+        if (ownsTask) task->Stop();
+        return;
     }
-    module.reset();
+    // The room's end waits for callbacks on other threads, so these can't wait for it.
+    const bool mayWait = !task->IsCurrent() && BASE::CallbackDepth() == 0;
+    if (task->IsCurrent()) {
+        module->Stop();
+    } else if (!mayWait) {
+        std::lock_guard lock(module->m_roomsMutex);
+        for (const auto& room : module->m_rooms) room->SetCallback(nullptr);
+    }
+    // The last job, after all that is queued. A task that takes no more drops it, and with it the
+    // module, here.
+    const auto done = mayWait ? std::make_shared<CVUMOEvent>() : nullptr;
+    auto job = [task, stops = ownsTask && !mayWait,
+                held = std::shared_ptr<VumoRoomImpl>(std::move(module))]() mutable {
+        held.reset();
+        if (stops) task->Stop();
+    };
+    BASE::CVumoQueueRunner::PostDelayedTask(static_cast<CRefCount*>(nullptr), std::move(job),
+                                            task.get(), 0, done);
+    if (!done) return;
+    done->Wait();
     if (ownsTask) task->Stop();
 }
 

@@ -31,8 +31,9 @@ public:
     explicit VumoRoomImpl(CVUMOTaskIO* task);
     // On the room task, unless that doesn't run.
     ~VumoRoomImpl();
-    // Destroys the module there and waits for it. Called from there, for example by a callback, it
-    // stops everything at once, and the objects go when the caller's work has ended.
+    // Destroys the module there and waits for it. Called from there or inside a callback, it stops
+    // everything that the application hears of, and the objects go when the caller's work has
+    // ended.
     static void Destroy(std::unique_ptr<VumoRoomImpl> module);
 
     bool InitSDK(unsigned appID, vumo::stream sign);

@@ -419,23 +419,31 @@ TEST(Room, LogsNoSecrets) {
 TEST(Room, EndsInsideACallback) {
     struct Quitter : IVumoRoomCallback {
         void OnLoginRoom(int, const char*, const VumoStreamInfo*, unsigned) override {
+            endsAtLogout ? void(room->LogoutRoom()) : End();
+        }
+        // On "mt", which need not be the room's own task.
+        void OnLogoutRoom(int, const char*) override { End(); }
+        void End() {
             room->SetCallback(nullptr);
             ReleaseInstance(room);
             DestroyPlatform();
             done.Set();
         }
+        bool endsAtLogout = false;
         IVumoRoom* room = nullptr;
         CVUMOEvent done;
     };
-    for (const auto task : {RoomFixture::Task::Main, RoomFixture::Task::Own}) {
-        RoomFixture fixture(task);
-        Quitter quitter;
-        quitter.room = CreateInstance();
-        quitter.room->SetCallback(&quitter);
-        quitter.room->LoginRoom("me", "", kRoleAudience, "r", "");
-        EXPECT_EQ(quitter.done.Wait(10000), 0);
-        EXPECT_EQ(CreateInstance(), nullptr);
-    }
+    for (const auto task : {RoomFixture::Task::Main, RoomFixture::Task::Own})
+        for (const bool endsAtLogout : {false, true}) {
+            RoomFixture fixture(task);
+            Quitter quitter;
+            quitter.endsAtLogout = endsAtLogout;
+            quitter.room = CreateInstance();
+            quitter.room->SetCallback(&quitter);
+            quitter.room->LoginRoom("me", "", kRoleAudience, "r", "");
+            ASSERT_EQ(quitter.done.Wait(10000), 0);
+            EXPECT_EQ(CreateInstance(), nullptr);
+        }
 }
 
 // Several threads at once; TIVORA_ROOM_LOGINS sets how often.
