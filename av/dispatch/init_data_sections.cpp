@@ -1,17 +1,18 @@
-// The sections of the initialisation data, in the order in which they are applied. All but the
-// first two are optional: an absent one leaves the current values as they are.
+#include "av/dispatch/init_data_sections.h"
 
 #include <cstdlib>
 #include <utility>
 
-#include "av/dispatch/vumo_dns.h"
-#include "av/dispatch/vumo_dns_util.h"
+#include "av/dispatch/http_dns.h"
+#include "av/dispatch/local_dns_cache.h"
+#include "av/dispatch/speed_test_report.h"
 #include "av/net/net_monitor.h"
 #include "av/settings/av_context.h"
 #include "av/settings/av_signals.h"
 #include "av/settings/callback_center.h"
 #include "av/settings/service_values.h"
 #include "av/settings/setting.h"
+#include "base/log.h"
 #include "base/names.h"
 #include "base/url.h"
 
@@ -52,7 +53,7 @@ void SetIfPresent(const CVumoJson& section, const char* name, Tunable<T>& value)
     if (section.HasMember(name)) value.Set(T(section[name].GetUInt()));
 }
 
-std::vector<ServerInfo> ReadServers(const CVumoJson& array, CVumoDNS& dns) {
+std::vector<ServerInfo> ReadServers(const CVumoJson& array, LocalDNSCache& cache) {
     std::vector<ServerInfo> servers;
     for (unsigned i = 0; i < array.GetArraySize(); ++i) {
         const CVumoJson entry = array[i];
@@ -62,7 +63,7 @@ std::vector<ServerInfo> ReadServers(const CVumoJson& array, CVumoDNS& dns) {
         server.url = entry["url_tpl"].GetStdString();
         server.resolveType = entry["resolve_type"].GetStdString() == "local_dns" ? kResolveLocalDns
                                                                                  : kResolveDispatch;
-        if (server.resolveType == kResolveLocalDns) dns.PreResolve(HostOf(server.url));
+        if (server.resolveType == kResolveLocalDns) cache.PreResolve(HostOf(server.url));
         servers.push_back(std::move(server));
     }
     TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateSvrMetaInfo] svrList:%d", int(servers.size()));
@@ -76,7 +77,7 @@ std::vector<ResourceType> ReadResourceOrder(const CVumoJson& array) {
     return order;
 }
 
-DispatchTable ReadDispatchTable(const CVumoJson& section, CVumoDNS& dns) {
+DispatchTable ReadDispatchTable(const CVumoJson& section, LocalDNSCache& cache) {
     DispatchTable table;
     for (const auto& [resourceName, resource] :
          {std::pair{"rtc", kResourceRtc}, std::pair{"cdn", kResourceCdn}}) {
@@ -88,33 +89,13 @@ DispatchTable ReadDispatchTable(const CVumoJson& section, CVumoDNS& dns) {
             DispatchInfo& info = table[resource][protocol];
             info.url = entry["url"].GetStdString();
             info.reusable = entry["reusable"].GetInt() == 1;
-            dns.PreResolve(HostOf(info.url));
+            cache.PreResolve(HostOf(info.url));
         }
     }
     return table;
 }
 
-}  // namespace
-
-int CVumoDNS::DoUpdateInitData(const CVumoJson& init) {
-    if (!DoUpdateMediaNetworkInfo(init)) return kNoMediaNetwork;
-    if (!DoUpdateDomainName(init)) return kBadDomain;
-    DoUpadteCapabilities(init);
-    DoUpdateTimeoutConfig(init);
-    DoUpdateStreamMetaInfo(init);
-    DoUpdateHttpDNSInfo(init);
-    DoUpdateSpeedTestInfo(init);
-    DoUpdateNetworkDetectConfig(init);
-    DoUpdateStreamQualityParams(init);
-    DoUpdateLianMaiConfig(init);
-    DoUpdateReqestControlConfig(init);
-    DoUpdateReportConfig(init);
-    DoUpdateLiveDenyConfig(init);
-    DoUpdateSpeedLogParams(init);
-    return 0;
-}
-
-bool CVumoDNS::DoUpdateMediaNetworkInfo(const CVumoJson& init) {
+bool DoUpdateMediaNetworkInfo(const CVumoJson& init, const InitDataTargets& to) {
     if (!init.HasMember("media_network")) return false;
     const CVumoJson section = init["media_network"];
     Setting& setting = GetSetting();
@@ -122,21 +103,21 @@ bool CVumoDNS::DoUpdateMediaNetworkInfo(const CVumoJson& init) {
     const CVumoJson play = section["media_play_svr"];
     if (const auto order = ReadResourceOrder(play["resource_order"]); !order.empty())
         setting.SetAppPlayResourceType(order);
-    if (play.HasMember("rtc")) setting.SetPlayUltraServerInfo(ReadServers(play["rtc"], *this));
-    if (play.HasMember("cdn")) setting.SetPlayCdnServerInfo(ReadServers(play["cdn"], *this));
+    if (play.HasMember("rtc")) setting.SetPlayUltraServerInfo(ReadServers(play["rtc"], to.cache));
+    if (play.HasMember("cdn")) setting.SetPlayCdnServerInfo(ReadServers(play["cdn"], to.cache));
 
     const CVumoJson publish = section["media_publish_svr"];
     if (publish.HasMember("rtc"))
-        setting.SetPublishUltraServerInfo(ReadServers(publish["rtc"], *this));
+        setting.SetPublishUltraServerInfo(ReadServers(publish["rtc"], to.cache));
     if (publish.HasMember("cdn"))
-        setting.SetPublishCdnServerInfo(ReadServers(publish["cdn"], *this));
+        setting.SetPublishCdnServerInfo(ReadServers(publish["cdn"], to.cache));
 
     if (section.HasMember("dispatch"))
-        setting.SetDispatchInfo(ReadDispatchTable(section["dispatch"], *this));
+        setting.SetDispatchInfo(ReadDispatchTable(section["dispatch"], to.cache));
     return true;
 }
 
-bool CVumoDNS::DoUpdateDomainName(const CVumoJson& init) {
+bool DoUpdateDomainName(const CVumoJson& init) {
     Setting& setting = GetSetting();
     const std::string flexible = init["flexible_domain"].GetStdString();
     if (!flexible.empty() && flexible != setting.GetFlexibleDomain()) {
@@ -175,7 +156,7 @@ bool CVumoDNS::DoUpdateDomainName(const CVumoJson& init) {
     return true;
 }
 
-void CVumoDNS::DoUpadteCapabilities(const CVumoJson& init) {
+void DoUpadteCapabilities(const CVumoJson& init) {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpadteCapabilities]");
     const CVumoJson section = init["capabilities"];
     if (!section.IsValid()) return;
@@ -186,11 +167,11 @@ void CVumoDNS::DoUpadteCapabilities(const CVumoJson& init) {
            allow);
 }
 
-void CVumoDNS::DoUpdateTimeoutConfig(const CVumoJson& init) {
+void DoUpdateTimeoutConfig(const CVumoJson& init) {
     SetIfPresent(init["timeout"], "publish_retry_timeout", GetSetting().publishRetryTimeout);
 }
 
-void CVumoDNS::DoUpdateStreamMetaInfo(const CVumoJson& init) {
+void DoUpdateStreamMetaInfo(const CVumoJson& init) {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateStreamMetaInfo]");
     if (!init.HasMember("pull_type")) return;
     const auto strategy = [&](const char* name) {
@@ -198,10 +179,9 @@ void CVumoDNS::DoUpdateStreamMetaInfo(const CVumoJson& init) {
     };
     GetSetting().SetTargetPlayInfoStrategy(strategy("pull_type"));
     GetSetting().SetTargetPublishInfoStrategy(strategy("push_type"));
-    SetStreamMetaInfoUpdateInterval(init["pull_interval"].GetUInt());
 }
 
-void CVumoDNS::DoUpdateHttpDNSInfo(const CVumoJson& init) {
+void DoUpdateHttpDNSInfo(const CVumoJson& init, const InitDataTargets& to) {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateHttpDNSInfo]");
     if (!init.HasMember("cdn_http_dns_info")) return;
     const CVumoJson array = init["cdn_http_dns_info"];
@@ -209,28 +189,16 @@ void CVumoDNS::DoUpdateHttpDNSInfo(const CVumoJson& init) {
     for (unsigned i = 0; i < array.GetArraySize(); ++i)
         services.push_back({array[i]["rsp_type"].GetStdString(), array[i]["domain"].GetStdString(),
                             array[i]["query_url_tpl"].GetStdString()});
-    m_httpDns.SetupQueryInfo(services);
+    to.httpDns.SetupQueryInfo(services);
 }
 
-void CVumoDNS::DoUpdateSpeedTestInfo(const CVumoJson& init) {
-    if (init.HasMember("speed_ips")) {
-        m_speedIps = ReadTexts(init["speed_ips"]);
-        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateSpeedTestInfo], ip count: %u",
-               unsigned(m_speedIps.size()));
-    }
-    if (init.HasMember("speed_domains")) {
-        m_speedDomains = ReadTexts(init["speed_domains"]);
-        for (const std::string& domain : m_speedDomains) PreResolve(domain);
-        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateSpeedTestInfo], domain count: %u",
-               unsigned(m_speedDomains.size()));
-    }
-    if (init.HasMember("speed_port")) {
-        m_speedPort = uint16_t(init["speed_port"].GetUInt());
-        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateSpeedTestInfo], port: %u", m_speedPort);
-    }
+void DoUpdateSpeedTestInfo(const CVumoJson& init, const InitDataTargets& to) {
+    to.speedTest.Update(init);
+    if (!init.HasMember("speed_domains")) return;
+    for (const std::string& domain : to.speedTest.Domains()) to.cache.PreResolve(domain);
 }
 
-void CVumoDNS::DoUpdateNetworkDetectConfig(const CVumoJson& init) {
+void DoUpdateNetworkDetectConfig(const CVumoJson& init, const InitDataTargets& to) {
     std::vector<BASE::NetDetectServer> servers;
     if (init.HasMember("network_detect")) {
         const CVumoJson section = init["network_detect"];
@@ -238,20 +206,20 @@ void CVumoDNS::DoUpdateNetworkDetectConfig(const CVumoJson& init) {
         for (unsigned i = 0; i < array.GetArraySize(); ++i) {
             const std::string host = array[i]["host"].GetStdString();
             if (host.empty()) continue;
-            PreResolve(host);
+            to.cache.PreResolve(host);
             servers.push_back({host, uint16_t(array[i]["port"].GetUInt())});
         }
         SetIfPresent(section, "network_broken_timeout", GetSetting().networkBrokenTimeout);
     } else {
         const std::string url = "http://" + GetSetting().GetFlexibleDomain() + "/";
         const std::string port = GetUrlPort(url);
-        PreResolve(HostOf(url));
+        to.cache.PreResolve(HostOf(url));
         servers.push_back({HostOf(url), uint16_t(port.empty() ? 80 : atoi(port.c_str()))});
     }
     if (const auto monitor = BASE::GetNetMonitor()) monitor->SetNetDetectServer(servers);
 }
 
-void CVumoDNS::DoUpdateStreamQualityParams(const CVumoJson& init) {
+void DoUpdateStreamQualityParams(const CVumoJson& init) {
     if (!init.HasMember("quality_params")) return;
     TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateStreamQualityParams]");
     const auto number = [](const CVumoJson& section, const char* name) {
@@ -282,7 +250,7 @@ void CVumoDNS::DoUpdateStreamQualityParams(const CVumoJson& init) {
         });
 }
 
-void CVumoDNS::DoUpdateLianMaiConfig(const CVumoJson& init) {
+void DoUpdateLianMaiConfig(const CVumoJson& init) {
     Setting& setting = GetSetting();
     if (const CVumoJson section = init["lm_tpl"]; section.IsValid()) {
         setting.ownTransport.Set(section["open_udp"].GetInt() == 1);
@@ -295,7 +263,7 @@ void CVumoDNS::DoUpdateLianMaiConfig(const CVumoJson& init) {
            BoolToString(setting.publishAuthentication.Get()));
 }
 
-void CVumoDNS::DoUpdateReqestControlConfig(const CVumoJson& init) {
+void DoUpdateReqestControlConfig(const CVumoJson& init) {
     if (!init.HasMember("request_control")) return;
     // A nonsensical value must not stop all requests, nor overflow.
     const double threshold = init["request_control"].GetDouble();
@@ -304,7 +272,7 @@ void CVumoDNS::DoUpdateReqestControlConfig(const CVumoJson& init) {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateReqestControlConfig] %f", threshold);
 }
 
-void CVumoDNS::DoUpdateReportConfig(const CVumoJson& init) {
+void DoUpdateReportConfig(const CVumoJson& init) {
     if (!init.HasMember("live_break_sampling_duration")) return;
     auto& duration = GetSetting().liveBreakSamplingDuration;
     SetIfPresent(init, "live_break_sampling_duration", duration);
@@ -312,7 +280,7 @@ void CVumoDNS::DoUpdateReportConfig(const CVumoJson& init) {
            int(duration.Get()));
 }
 
-void CVumoDNS::DoUpdateLiveDenyConfig(const CVumoJson& init) {
+void DoUpdateLiveDenyConfig(const CVumoJson& init) {
     Setting& setting = GetSetting();
     const CVumoJson section = init["live_deny"];
     SetIfPresent(section["publish"], "deny_max_retries", setting.publishDenyMaxRetries);
@@ -326,12 +294,33 @@ void CVumoDNS::DoUpdateLiveDenyConfig(const CVumoJson& init) {
            int(setting.playDenyMaxRetries.Get()), int(setting.playSuccessDuration.Get()));
 }
 
-void CVumoDNS::DoUpdateSpeedLogParams(const CVumoJson& init) {
+void DoUpdateSpeedLogParams(const CVumoJson& init) {
     constexpr uint32_t kCycleSec = 2;
     auto& cycle = GetSetting().chargeInfoReportCycle;
     if (!init.HasMember("speed_log_params") || cycle.Get() == kCycleSec) return;
     cycle.Set(kCycleSec);
     GetAVSignals().ChargeInfoReportCycleDidChange.emit(kCycleSec);
+}
+
+}  // namespace
+
+// All but the first two sections are optional: an absent one leaves the current values as they are.
+int ApplyInitData(const CVumoJson& init, const InitDataTargets& to) {
+    if (!DoUpdateMediaNetworkInfo(init, to)) return kNoMediaNetwork;
+    if (!DoUpdateDomainName(init)) return kBadDomain;
+    DoUpadteCapabilities(init);
+    DoUpdateTimeoutConfig(init);
+    DoUpdateStreamMetaInfo(init);
+    DoUpdateHttpDNSInfo(init, to);
+    DoUpdateSpeedTestInfo(init, to);
+    DoUpdateNetworkDetectConfig(init, to);
+    DoUpdateStreamQualityParams(init);
+    DoUpdateLianMaiConfig(init);
+    DoUpdateReqestControlConfig(init);
+    DoUpdateReportConfig(init);
+    DoUpdateLiveDenyConfig(init);
+    DoUpdateSpeedLogParams(init);
+    return 0;
 }
 
 }  // namespace VUMO::AV

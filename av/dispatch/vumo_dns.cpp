@@ -2,8 +2,8 @@
 
 #include <atomic>
 
+#include "av/dispatch/cert_data.h"
 #include "av/dispatch/http_request.h"
-#include "av/dispatch/vumo_dns_util.h"
 #include "av/net/log_url.h"
 #include "av/net/net_detector.h"
 #include "av/settings/av_context.h"
@@ -12,6 +12,7 @@
 #include "av/settings/setting.h"
 #include "av/settings/task_runner.h"
 #include "base/ids.h"
+#include "base/log.h"
 #include "base/names.h"
 #include "base/task_io.h"
 #include "base/url.h"
@@ -23,8 +24,6 @@ namespace {
 
 constexpr char kTag[] = "VumoDNS";
 
-constexpr unsigned kInitQueryTimer = 1;
-constexpr unsigned kStreamMetaTimer = 3;
 constexpr int kMaxTriedCount = 5;
 
 std::atomic<CVumoDNS*> g_dns{nullptr};
@@ -46,29 +45,29 @@ CVumoDNS::CVumoDNS() = default;
 CVumoDNS::~CVumoDNS() = default;
 
 bool CVumoDNS::Init() {
-    SetTask(GetMainTask());
     DataCollector::SetUploadFunction(&HttpUploadWithBackupUrl);
     BASE::DetectHostResolver = [](const std::string& host) {
         return GetVumoDNS().GetIpOfDomain(host);
     };
+    m_session = std::make_shared<char>();
     m_httpDns.Init();
     m_cache.Init();
-    PostToMainTask([this, session = m_session] {
-        if (session == m_session) Start();
+    m_speedTest.Init();
+    GetAVSignals().NetTypeDidChange.connect(this, &CVumoDNS::HandleNetTypeDidChange);
+    PostToMainTask([this, session = std::weak_ptr(m_session)] {
+        if (!session.expired()) Start();
     });
-    AVSignals& signals = GetAVSignals();
-    signals.SpeedTestDidComplete.connect(this, &CVumoDNS::HandleSpeedTestDidComplete);
-    signals.NetTypeDidChange.connect(this, &CVumoDNS::HandleNetTypeDidChange);
     return true;
 }
 
 void CVumoDNS::Start() {
-    const uint32_t session = m_session;
-    LoadLocalInitData();
-    if (session != m_session) return;  // the application has ended the SDK in its callback
-    FetchInitData(false, 0);
-    FetchRouteData(nullptr, false, 0);
-    FetchCertData(false, 0);
+    const std::weak_ptr<char> session = m_session;
+    m_initData.LoadStored();
+    if (session.expired()) return;  // the application has ended the SDK in its callback
+    m_routeData.LoadStored();
+    m_initData.Fetch(session);
+    m_routeData.Fetch(session);
+    FetchCertData(session);
 
     const Setting& setting = GetSetting();
     const auto resolveHost = [this](const std::string& url) { PreResolve(GetBaseUrl(url).str()); };
@@ -80,50 +79,14 @@ void CVumoDNS::Start() {
 }
 
 bool CVumoDNS::Uninit() {
-    ++m_session;
-    KillTimer(kAllTimers);
-    AVSignals& signals = GetAVSignals();
-    signals.NetTypeDidChange.disconnect(this);
-    signals.SpeedTestDidComplete.disconnect(this);
+    m_session.reset();
+    m_initData.Uninit();
+    GetAVSignals().NetTypeDidChange.disconnect(this);
     BASE::DetectHostResolver = nullptr;
+    m_speedTest.Uninit();
     m_cache.Uninit();
     m_httpDns.Uninit();
-    m_initQueryMs = 0;
-    m_speedIps.clear();
-    m_speedDomains.clear();
-    m_speedPort = 0;
     return true;
-}
-
-void CVumoDNS::SetInitQueryTimer(uint32_t ms) {
-    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::SetInitQueryTimer] timeout: %u. current timeout: %u", ms,
-           m_initQueryMs);
-    if (ms == m_initQueryMs) return;
-    if (m_initQueryMs != 0) KillTimer(kInitQueryTimer);
-    m_initQueryMs = ms;
-    if (ms == 0) return;
-    SetTimer(ms, kInitQueryTimer, false);
-    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::SetInitQueryTimer] Start Init Query Timer: %u", ms);
-}
-
-void CVumoDNS::SetStreamMetaInfoUpdateInterval(uint32_t seconds) {
-    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::SetStreamMetaInfoUpdateInterval], %u", seconds);
-    KillTimer(kStreamMetaTimer);
-    if (seconds != 0) SetTimer(TimerMs(seconds), kStreamMetaTimer, false);
-}
-
-void CVumoDNS::OnTimer(unsigned id) {
-    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::OnTimer], id: %u", id);
-    if (GetSetting().GetAppID() == 0) {
-        TV_LOG(ESYSLOG_NOTICE, "%s, No AppID", "OnTimer");
-        KillTimer(kAllTimers);
-        m_initQueryMs = 0;
-        return;
-    }
-    if (id != kInitQueryTimer) return;
-    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::OnTimer] clean cached dispatch ip list");
-    GetSetting().ClearCachedDispatchResults();
-    FetchInitData(false, 0);
 }
 
 void CVumoDNS::HandleNetTypeDidChange(int netType) {
@@ -186,6 +149,10 @@ std::vector<IPInfo> CVumoDNS::GetLocalDnsIPInfo(const std::string& host) {
     for (const ResolvedAddress& address : GetIpOfDomain(host))
         lines.push_back({"local_dns", address.text, ""});
     return lines;
+}
+
+bool CVumoDNS::LaunchDispatchQuery(const DispatchDnsQueryInfo& info, DispatchCallback callback) {
+    return AV::LaunchDispatchQuery(info, std::move(callback));
 }
 
 bool CVumoDNS::LaunchHttpDnsQuery(const HttpDnsQueryInfo& info, HttpDnsCallback callback) {

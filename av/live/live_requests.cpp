@@ -3,7 +3,7 @@
 #include <rapidjson/document.h>
 
 #include "av/dispatch/http_request.h"
-#include "av/dispatch/speed_report.h"
+#include "av/dispatch/speed_test_report.h"
 #include "av/live/live_log.h"
 #include "av/live/service_error_name.h"
 #include "av/net/http_center.h"

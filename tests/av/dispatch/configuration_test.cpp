@@ -6,7 +6,7 @@
 #include <future>
 
 #include "av/dispatch/av_world.h"
-#include "av/dispatch/vumo_dns_util.h"
+#include "av/dispatch/cert_data.h"
 #include "service/library_secrets.h"
 #include "service/service_standin.h"
 #include "support/temp_folder.h"
@@ -105,8 +105,8 @@ TEST_F(ConfigurationTest, FindsAServiceThatComesUpLate) {
     const int port = service.http.Port();
     service.Stop();
     const auto world = NewWorld();
-    EXPECT_EQ(world->dns.retryMs, 10000u);
-    world->dns.retryMs = 200;
+    EXPECT_EQ(world->dns.GetInitData().retryMs, 10000u);
+    world->dns.GetInitData().retryMs = 200;
     world->Init();
     ASSERT_EQ(world->InitResults(1), std::vector<int>{CURLE_COULDNT_CONNECT});
     ASSERT_TRUE(service.Start(port));
@@ -151,12 +151,12 @@ TEST_F(ConfigurationTest, ReportsUselessAnswersAndKeepsTheStoredOne) {
         int error;
         bool isStoredKept;
     } cases[] = {
-        {"deciphers to no JSON", "{\"online\":1,", "", CVumoDNS::kNotReadable, true},
+        {"deciphers to no JSON", "{\"online\":1,", "", kConfigNotReadable, true},
         {"a proxy's page; HTTPS fails as well", "", "<html>", CURLE_SSL_CONNECT_ERROR, true},
-        {"no media network", R"({"online":1})", "", CVumoDNS::kNoMediaNetwork, false},
+        {"no media network", R"({"online":1})", "", kNoMediaNetwork, false},
         {"another service's domain",
-         R"({"online":1,"media_network":{},"flexible_domain":"other.test"})", "",
-         CVumoDNS::kBadDomain, false},
+         R"({"online":1,"media_network":{},"flexible_domain":"other.test"})", "", kBadDomain,
+         false},
         {"the application is offline", R"({"online":0})", "", 0, false},
     };
     for (const auto& c : cases) {

@@ -1,17 +1,16 @@
-// Dispatch: which media servers serve a stream. And the probes that tell whether the endpoints
-// which the configuration had switched off work again.
+#include "av/dispatch/dispatch_query.h"
 
 #include "av/dispatch/host_lookup.h"
 #include "av/dispatch/http_request.h"
 #include "av/dispatch/url_template.h"
-#include "av/dispatch/vumo_dns.h"
-#include "av/dispatch/vumo_dns_util.h"
+#include "av/net/http_center.h"
 #include "av/net/log_url.h"
-#include "av/net/service_request.h"
 #include "av/settings/av_context.h"
 #include "av/settings/setting.h"
 #include "av/settings/task_runner.h"
 #include "av/settings/version.h"
+#include "base/json.h"
+#include "base/log.h"
 #include "base/names.h"
 #include "base/url.h"
 #include "kernel/module/datacollector/data_collector.h"
@@ -64,32 +63,9 @@ std::string JoinServers(const std::vector<std::string>& ips,
     return text;
 }
 
-// A request that carries nothing but the common fields.
-BASE::HttpRequestBuilder BuildProbe(const char* label, const char* path,
-                                    std::string (Setting::*baseUrl)() const,
-                                    std::string (Setting::*backupUrl)() const) {
-    return [=](int seq, const BASE::HttpClientPtr& client) {
-        rapidjson::Document document(rapidjson::kObjectType);
-        AddReqCommonFields(document, "", uint32_t(seq));
-        const Setting& setting = GetSetting();
-        return HttpUploadWithBackupUrl(client, (setting.*baseUrl)(), (setting.*backupUrl)(), path,
-                                       BuildReqFromJson(document, false, label));
-    };
-}
-
-// True when the service refused the request with a code of its own.
-bool IsRefused(const std::shared_ptr<std::string>& body, int error) {
-    if (error != 0 || !body || body->empty()) return false;
-    const CVumoJson answer(body->c_str());
-    const unsigned code = answer["code"].GetUInt();
-    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::VerifyCoreFunctionality] rsp error: %u, msg size: %u", code,
-           unsigned(answer["message"].GetStdString().size()));
-    return code != 0;
-}
-
 }  // namespace
 
-bool CVumoDNS::LaunchDispatchQuery(const DispatchDnsQueryInfo& info, DispatchCallback callback) {
+bool LaunchDispatchQuery(const DispatchDnsQueryInfo& info, DispatchCallback callback) {
     Setting& setting = GetSetting();
     const ResourceType resource = info.resourceType;
     const ProtocolType protocol = info.protocol;
@@ -170,62 +146,6 @@ bool CVumoDNS::LaunchDispatchQuery(const DispatchDnsQueryInfo& info, DispatchCal
            LogUrl(urls.front()).c_str());
     GetDataCollector().SetTaskStarted(uint32_t(seq), "_lm_dispatch");
     return true;
-}
-
-void CVumoDNS::VerifyCoreFunctionAnchorLogin() {
-    BASE::CVumoHttpCenter* http = BASE::GetHttpCenter();
-    if (!http || GetSetting().GetEffectivePublishInfoStrategy() != kStrategyTemplate ||
-        GetSetting().GetTargetPublishInfoStrategy() != kStrategyLogin)
-        return;
-    http->StartRequest(BuildProbe("VerifyCoreFunctionality-/anchor/login", "/anchor/login",
-                                  &Setting::GetBaseUrl, &Setting::GetBackupBaseUrl),
-                       [](int, const std::shared_ptr<std::string>& body, int error, int) {
-                           TV_LOG(ESYSLOG_NOTICE,
-                                  "[CVumoDNS::VerifyCoreFunctionality] anchor login, error: %u.",
-                                  unsigned(error));
-                           if (IsRefused(body, error))
-                               GetSetting().SetEffectivePublishInfoStrategy(kStrategyLogin);
-                       });
-}
-
-void CVumoDNS::VerifyCoreFunctionAudiencePlay() {
-    BASE::CVumoHttpCenter* http = BASE::GetHttpCenter();
-    if (!http || GetSetting().GetEffectivePlayInfoStrategy() != kStrategyTemplate ||
-        GetSetting().GetTargetPlayInfoStrategy() != kStrategyLogin)
-        return;
-    http->StartRequest(BuildProbe("VerifyCoreFunctionality-/hb/get", "/hb/get",
-                                  &Setting::GetHbBaseUrl, &Setting::GetBackupHbBaseUrl),
-                       [](int, const std::shared_ptr<std::string>& body, int error, int) {
-                           TV_LOG(ESYSLOG_NOTICE,
-                                  "[CVumoDNS::VerifyCoreFunctionality] get stream info, error: %u.",
-                                  unsigned(error));
-                           if (IsRefused(body, error))
-                               GetSetting().SetEffectivePlayInfoStrategy(kStrategyLogin);
-                       });
-}
-
-void CVumoDNS::VerifyCoreFunctionDispatch() {
-    Setting& setting = GetSetting();
-    BASE::CVumoHttpCenter* http = BASE::GetHttpCenter();
-    if (!http || (setting.publishDispatchMode.Get() != 1 && setting.playDispatchMode.Get() != 1))
-        return;
-    const std::string urlTemplate = setting.GetDispatchUrl(kResourceRtc, kProtocolUdp);
-    const std::string host = urlTemplate.empty() ? "" : GetBaseUrl(urlTemplate).str();
-    if (host.empty()) return;
-    const std::vector<std::string> urls = MakeDispatchUrlList(
-        urlTemplate, setting.GetDomainIps(host), setting.GetUserID(), "", "", "push");
-    if (urls.empty()) return;
-    http->StartRequest(
-        [urls](int seq, const BASE::HttpClientPtr& client) {
-            bool isFromCache = false;
-            const bool ok = HttpGetMultiUrl(client, urls, &isFromCache);
-            GetDataCollector().AddTaskMsg(uint32_t(seq), "b_dns_from_cache",
-                                          BoolToString(isFromCache));
-            return ok;
-        },
-        [](int, const std::shared_ptr<std::string>&, int error, int) {
-            TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::VerifyCoreFunctionDispatch] server rsp %d", error);
-        });
 }
 
 }  // namespace VUMO::AV

@@ -1,0 +1,57 @@
+#include "av/dispatch/cert_data.h"
+
+#include <openssl/err.h>
+#include <openssl/pem.h>
+#include <openssl/x509v3.h>
+
+#include "av/dispatch/config_query.h"
+#include "av/settings/av_context.h"
+#include "av/settings/callback_center.h"
+#include "av/settings/setting.h"
+#include "base/log.h"
+
+namespace VUMO::AV {
+namespace {
+
+constexpr char kTag[] = "VumoDNS";
+
+std::string CertUrl(bool useHttps) {
+    const Setting& setting = GetSetting();
+    return std::string(useHttps ? "https" : "http") + "://" + setting.GetFlexibleDomain() +
+           "/root/cert." + (setting.IsDefaultFlexibleDomain() ? "2020" : "2018");
+}
+
+}  // namespace
+
+// The bundle comes over plain HTTP and replaces the trusted roots, so it must at least be one: one
+// certificate or more, and nothing but certificates of authorities.
+bool IsCABundle(const std::string& pem) {
+    const std::unique_ptr<BIO, decltype(&BIO_free)> reader(
+        BIO_new_mem_buf(pem.data(), int(pem.size())), BIO_free);
+    int count = 0;
+    for (;; ++count) {
+        const std::unique_ptr<X509, decltype(&X509_free)> certificate(
+            PEM_read_bio_X509(reader.get(), nullptr, nullptr, nullptr), X509_free);
+        if (!certificate) break;
+        if (X509_check_ca(certificate.get()) == 0) return false;
+    }
+    // Reading ends with an error even at a regular end of the text.
+    const bool isRegularEnd = ERR_GET_REASON(ERR_peek_last_error()) == PEM_R_NO_START_LINE;
+    ERR_clear_error();
+    return count > 0 && isRegularEnd;
+}
+
+void FetchCertData(const std::weak_ptr<char>& owner) {
+    const auto done = [](int, const std::string& text) {
+        if (text.empty()) return;
+        if (!IsCABundle(text)) {
+            TV_LOG(ESYSLOG_ERROR, "[FetchCertData RSP], not a bundle of CA certificates");
+            return;
+        }
+        GetCallbackCenter().OnCACertUpdated(text);
+        GetLocalPattern().SaveLocalPattern(text, GetSetting().GetRootCertName(), PatternKey::Store);
+    };
+    Ask({.url = CertUrl, .key = PatternKey::Store, .done = done, .owner = owner});
+}
+
+}  // namespace VUMO::AV

@@ -1,0 +1,50 @@
+// The initialisation data of the service's configuration, on which everything else depends:
+// fetched, stored and applied, again and again as often as they say, and every 10000 ms until they
+// have come. On "mt".
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "av/dispatch/config_query.h"
+#include "av/dispatch/init_data_sections.h"
+#include "base/json.h"
+#include "base/timer.h"
+
+namespace VUMO::AV {
+
+class InitData : private CVUMOTimer {
+public:
+    explicit InitData(const InitDataTargets& targets) : m_targets(targets) {}
+
+    // The application hears of the outcome of each, and may end the SDK inside: the owner's pointer
+    // tells.
+    void LoadStored();
+    void Fetch(const std::weak_ptr<char>& owner);
+    void Uninit();
+
+    uint32_t retryMs = 10000;  // between queries while they fail
+
+private:
+    struct Result {
+        int error = 0;
+        uint32_t nextSec = 0;  // until the next query; 0: none
+    };
+
+    void OnTimer(unsigned id) override;
+    int Apply(const CVumoJson& init);
+    Result TakeAnswer(int error, const std::string& text);
+    void Report(const Result& result);
+    void SetQueryTimer(uint32_t ms);
+
+    const InitDataTargets m_targets;
+    std::weak_ptr<char> m_owner;
+    uint32_t m_timerMs = 0;  // 0: no timer runs
+};
+
+// Name of a stored answer: one for each application, business type and environment.
+std::string ConfigCacheKey(const char* suffix);
+
+}  // namespace VUMO::AV

@@ -1,0 +1,70 @@
+#include "av/dispatch/route_data.h"
+
+#include <map>
+
+#include "av/dispatch/config_query.h"
+#include "av/dispatch/init_data.h"
+#include "av/settings/av_context.h"
+#include "av/settings/setting.h"
+#include "base/log.h"
+
+namespace VUMO::AV {
+namespace {
+
+constexpr char kTag[] = "VumoDNS";
+constexpr char kSuffix[] = "_route.db";
+
+std::string Trimmed(std::string text) {
+    static const char blanks[] = " \t\r\n";
+    text.erase(text.find_last_not_of(blanks) + 1);
+    text.erase(0, text.find_first_not_of(blanks));
+    return text;
+}
+
+}  // namespace
+
+void RouteData::LoadStored() {
+    std::string text;
+    if (GetLocalPattern().GetContentFromLocalPattern(ConfigCacheKey(kSuffix), text,
+                                                     PatternKey::Application))
+        Apply(CVumoJson(text.c_str()));
+}
+
+void RouteData::Fetch(const std::weak_ptr<char>& owner) {
+    const auto url = [](bool useHttps) {
+        const Setting& setting = GetSetting();
+        return (useHttps ? setting.GetFlexibleHttpsUrl() : setting.GetFlexibleHttpUrl()) +
+               (setting.GetAppSign().empty() ? "/route_2.html" : "/route.html");
+    };
+    const auto done = [this](int, const std::string& text) {
+        // A text that isn't JSON would empty what the stored copy has set.
+        const CVumoJson route(text.c_str());
+        if (text.empty() || !route.IsValid()) return;
+        GetLocalPattern().SaveLocalPattern(text, ConfigCacheKey(kSuffix), PatternKey::Application);
+        Apply(route);
+    };
+    Ask({.url = url, .done = done, .owner = owner});
+}
+
+void RouteData::Apply(const CVumoJson& route) {
+    std::map<std::string, std::vector<std::string>> domains;
+    const CVumoJson maps = route["domain_maps"];
+    for (unsigned i = 0; i < maps.GetArraySize(); ++i) {
+        const std::string domain = maps[i]["domain"].GetStdString();
+        const CVumoJson array = maps[i]["ips"];
+        std::vector<std::string> ips;
+        for (unsigned j = 0; j < array.GetArraySize(); ++j) ips.push_back(array[j].GetStdString());
+        if (domain.empty() || ips.empty()) continue;
+        m_cache.UpdateBackupLine(domain, ips);
+        domains[domain] = std::move(ips);
+    }
+    const std::string write = Trimmed(route["w"].GetStdString());
+    const std::string read = Trimmed(route["hb"].GetStdString());
+    const std::string report = Trimmed(route["report"].GetStdString());
+    TV_LOG(ESYSLOG_NOTICE, "[FetchRouteData] w: %s, hb: %s, report: %s, domain_maps count: %d",
+           write.c_str(), read.c_str(), report.c_str(), int(domains.size()));
+    GetSetting().SetSpecificDomain(read, write, report);
+    GetSetting().SetDomainIps(std::move(domains));
+}
+
+}  // namespace VUMO::AV
