@@ -7,6 +7,7 @@
 
 #include "service/cipher.h"
 #include "service/http_table.h"
+#include "tests/service/played_report.pb.h"
 
 namespace standin {
 
@@ -21,7 +22,23 @@ public:
     std::vector<std::string> Logs() const;    // of "/speed/logs"
     std::vector<std::string> Speeds() const;  // of "/speed/report"
 
+    // Reports of what is played, in order of arrival; refused ones too.
+    struct PlayedReport {
+        uint32_t sendTime = 0;
+        Sender sender;
+        Played played;
+    };
+    static bool Read(const std::string& packet, PlayedReport& report);  // false: it is none
+    std::vector<PlayedReport> PlayedReports() const;
+    void SetPlayedReportsRefused(bool refused);
+
+    // Archives of log files, with the fields sent beside them.
+    std::vector<Request> LogUploads() const;
+    // Whether the white list names the device.
+    void SetLogsWanted(bool wanted);
+
 private:
+    Answer TakePlayed(const Request& request);
     Answer Take(const Request& request, std::vector<std::string>& into);
 
     const Secrets m_secrets;
@@ -29,6 +46,10 @@ private:
     int m_code = 0;
     std::vector<std::string> m_logs;
     std::vector<std::string> m_speeds;
+    std::vector<PlayedReport> m_played;
+    bool m_refusesPlayed = false;
+    std::vector<Request> m_logUploads;
+    bool m_wantsLogs = false;
 };
 
 }  // namespace standin

@@ -25,8 +25,6 @@ constexpr char kTag[] = "DC";
 constexpr unsigned kUploadTimer = 0x100000;
 constexpr int64_t kUploadDelayMs = 2000;
 constexpr uint64_t kQuickLookupMs = 20;
-constexpr size_t kMaxSpeedReports = 7200;
-constexpr std::string_view kSpeedReportPrefix = "1q_";
 
 std::vector<std::string> TakeFront(std::list<std::string>& list, size_t count) {
     std::vector<std::string> taken;
@@ -50,7 +48,8 @@ void InstallDataCollector(DataCollector* collector) {
     g_collector = collector;
 }
 
-DataCollector::DataCollector() : m_task(MakeRef<CVUMOTaskBase>("dc", 10, 1)) {
+DataCollector::DataCollector()
+    : m_task(MakeRef<CVUMOTaskBase>("dc", 10, 1)), m_speedLogger(m_task.get()) {
     TV_LOG(ESYSLOG_NOTICE, "[DataCollector::DataCollector] enter");
 }
 
@@ -80,14 +79,12 @@ bool DataCollector::Init() {
     if (!m_task->IsRunning()) m_task->Start();
     PostToDc([this, appId = GetSetting().GetAppID()] { OpenDataBase(appId); });
     m_inited = true;  // from here on finished tasks find the database open
-    if (m_speedLogger) m_speedLogger->Init();
     return true;
 }
 
 bool DataCollector::UnInit() {
     m_inited = false;
     PostToDc([this] { CloseDataBase(); });
-    if (m_speedLogger) m_speedLogger->UnInit();
     std::lock_guard lock(m_mutex);
     m_openTasks.clear();
     return true;
@@ -224,7 +221,7 @@ void DataCollector::OpenDataBase(uint32_t appId) {
     if (!m_db) {
         m_db = std::make_shared<DataBaseOperation>();
         m_db->OpenDB(GetDataBaseFile());
-        if (m_speedLogger) m_speedLogger->SetDataBase(m_db);
+        m_speedLogger.SetDataBase(m_db);
     }
     m_waitingList.clear();
     m_retryList.clear();
@@ -239,10 +236,10 @@ void DataCollector::RestoreRecords() {
     m_dcSeq = 0;
     const std::string ownPrefix = std::to_string(m_appId) + "_";
     std::vector<std::string> obsolete;
-    std::vector<std::pair<std::string, uint32_t>> speedReports;
-    m_db->IteratorDB([&](std::string_view key, std::string_view value) {
-        if (key.starts_with(kSpeedReportPrefix)) {
-            speedReports.emplace_back(key, uint32_t(value.size()));
+    std::vector<std::string> speedReports;
+    m_db->IteratorDB([&](std::string_view key, std::string_view) {
+        if (key.starts_with(CSpeedLogger::kKeyPrefix)) {
+            speedReports.emplace_back(key);
             return;
         }
         uint32_t number = 0;
@@ -266,14 +263,8 @@ void DataCollector::RestoreRecords() {
                m_retryList.front().c_str(), m_retryList.back().c_str());
     for (const std::string& key : obsolete) m_db->DeleteData(key);
 
-    if (!m_speedLogger) return;
-    for (const auto& [key, size] : speedReports) m_speedLogger->AddToRetryList(key, size, false);
-    if (m_speedLogger->GetRetryCount() > kMaxSpeedReports) {
-        m_retryList.clear();
-        m_speedLogger->ResetDataBase();
-        m_dcSeq = 0;
-    }
-    m_speedLogger->StartRetryTimer(m_speedLogParams.timeoutMs);
+    for (const std::string& key : speedReports) m_speedLogger.AddToRetryList(key);
+    m_speedLogger.StartRetryTimer();
 }
 
 void DataCollector::CloseDataBase() {
@@ -283,6 +274,7 @@ void DataCollector::CloseDataBase() {
     m_waitingList.clear();
     UpdatePendingCounts();
     m_dcSeq = 0;
+    m_speedLogger.Close();
     KillTimer(kUploadTimer);
     m_timerStopped = true;
 }

@@ -25,7 +25,7 @@
 #include "base/ref_ptr.h"
 #include "base/timer.h"
 #include "kernel/module/datacollector/data_base_operation.h"
-#include "kernel/module/datacollector/speed_logger_hook.h"
+#include "kernel/module/datacollector/speed_logger.h"
 #include "kernel/module/datacollector/task_info.h"
 
 namespace VUMO::AV {
@@ -43,6 +43,7 @@ public:
                                     const std::string& backupBaseUrl, const std::string& path,
                                     const std::string& body, bool* isFromCache);
     static void SetUploadFunction(UploadFunction upload);
+    static UploadFunction GetUploadFunction();  // null before that
 
     DataCollector();
     ~DataCollector() override;
@@ -79,10 +80,9 @@ public:
     // upload.
     void Upload(const std::string& userId, const std::string& channel);
 
-    // The speed logger shares the thread "dc" and the database. Before the first Init().
-    void SetSpeedLogger(std::shared_ptr<ISpeedLogger> logger) { m_speedLogger = std::move(logger); }
+    // Reports of what is played; it shares the thread "dc" and the database.
+    CSpeedLogger& GetSpeedLogger() { return m_speedLogger; }
     CVUMOTaskBase* GetTask() const { return m_task.get(); }
-    const SpeedLogParams& GetSpeedLogParams() const { return m_speedLogParams; }
 
     // Between batches while records wait. Takes effect when the timer starts.
     unsigned uploadIntervalMs = 15000;
@@ -137,10 +137,9 @@ private:
     // Lengths of the three lists, for the reporters' threads.
     std::atomic<uint32_t> m_noUserCount{0}, m_waitingCount{0}, m_retryCount{0};
 
-    const SpeedLogParams m_speedLogParams;
-    std::shared_ptr<ISpeedLogger> m_speedLogger;
+    const CRefPtr<CVUMOTaskBase> m_task;  // "dc"
     BASE::CVumoQueueRunner m_runner;
-    CRefPtr<CVUMOTaskBase> m_task;  // "dc"
+    CSpeedLogger m_speedLogger;
 };
 
 // The collector of the AV implementation object, which installs it and withdraws it with null.

@@ -80,6 +80,10 @@ void DataCollector::SetUploadFunction(UploadFunction upload) {
     g_upload = upload;
 }
 
+DataCollector::UploadFunction DataCollector::GetUploadFunction() {
+    return g_upload;
+}
+
 void DataCollector::UploadAll(const std::string& channel) {
     SaveNoUserIdList();
     TV_LOG(ESYSLOG_NOTICE, "[DataCollector::Upload] upload data collect");

@@ -1,0 +1,154 @@
+#include "kernel/module/datacollector/speed_logger.h"
+
+#include "av/net/http_center.h"
+#include "av/settings/av_context.h"
+#include "av/settings/task_runner.h"
+#include "base/log.h"
+#include "base/time_util.h"
+#include "kernel/module/datacollector/data_base_operation.h"
+#include "kernel/module/datacollector/data_collector.h"
+#include "kernel/module/datacollector/speed_packet.h"
+
+namespace VUMO::AV {
+namespace {
+
+constexpr char kTag[] = "DC";
+constexpr unsigned kRetryTimer = 0x100002;
+constexpr size_t kMaxWaitingForQuality = 480;
+
+}  // namespace
+
+CSpeedLogger::CSpeedLogger(CVUMOTaskBase* task) : m_task(task) {
+    SetTask(task);
+}
+
+// --- The report ---
+
+template <class Sample>
+void CSpeedLogger::AddSample(Sample sample) {
+    BASE::CVumoQueueRunner::PostTask(
+        &m_runner,
+        [this, sample = std::move(sample)] {
+            const bool isCharge = std::is_same_v<Sample, CChargeInfo>;
+            if (!isCharge && m_waiting.size() > kMaxWaitingForQuality) return;
+            m_report.Add(sample);
+            UploadIfDue(false);
+        },
+        m_task);
+}
+template void CSpeedLogger::AddSample(CChargeInfo);
+template void CSpeedLogger::AddSample(CPublishQualityInfo);
+template void CSpeedLogger::AddSample(CPlayQualityInfo);
+
+void CSpeedLogger::Upload(bool force) {
+    BASE::CVumoQueueRunner::PostTask(
+        &m_runner, [this, force] { UploadIfDue(force); }, m_task);
+}
+
+void CSpeedLogger::UploadIfDue(bool force) {
+    if (m_report.IsEmpty()) return;
+    if (!force && !m_report.IsDue(uint32_t(GetCurrentTimeSec()))) return;
+    const auto [key, packet] = CloseReport();
+    if (!packet.empty()) DoUpload(key, packet);
+}
+
+void CSpeedLogger::Close() {
+    if (!m_report.IsEmpty()) CloseReport();
+    m_lastChargeTime = 0;
+    SetRetryTimer(0);
+}
+
+std::pair<std::string, std::string> CSpeedLogger::CloseReport() {
+    const SpeedReport report = std::exchange(m_report, {});
+    uint32_t before = m_lastChargeTime, lastChargeTime = before;
+    const std::string packet = report.ToPb(lastChargeTime);
+    m_lastChargeTime.compare_exchange_strong(before, lastChargeTime);  // unless it was reset
+    if (packet.empty()) {
+        TV_LOG(ESYSLOG_ERROR, "[CSpeedLogger::DoUpload] no report: nobody was logged in");
+        return {};
+    }
+    // Two reports may begin in one second.
+    uint32_t number = report.BeginTime();
+    std::string key;
+    do key = std::string(kKeyPrefix) + std::to_string(number++);
+    while (m_waiting.count(key));
+    if (m_db && m_db->AddData(key, packet)) AddToRetryList(key);
+    return {key, packet};
+}
+
+// --- The way to the service ---
+
+void CSpeedLogger::DoUpload(const std::string& key, const std::string& packet) {
+    TV_LOG(ESYSLOG_NOTICE, "[CSpeedLogger::DoUpload] key: %s, size: %u", key.c_str(),
+           unsigned(packet.size()));
+    m_sending.insert(key);
+    const auto build = [packet](int, const BASE::HttpClientPtr& client) {
+        const DataCollector::UploadFunction upload = DataCollector::GetUploadFunction();
+        if (!upload) return false;
+        std::string stamped = packet;
+        SetSendTime(stamped, uint32_t(GetCurrentTimeSec()));
+        client->SetContentType("application/octet-stream");
+        const Setting& setting = GetSetting();
+        return upload(client, setting.GetReportBaseUrl(), setting.GetBackupReportBaseUrl(),
+                      "/report/stream", stamped, nullptr);
+    };
+    const auto answer = [this, key, holder = CRefPtr<CRefCount>(m_runner.GetHolder()),
+                         task = CRefPtr<CVUMOTaskBase>(m_task)](
+                            int, const std::shared_ptr<std::string>& body, int error, int) {
+        const uint32_t code = error != 0 ? uint32_t(error) : body ? ParseRspFromPb(*body) : 0;
+        BASE::CVumoQueueRunner::PostTask(
+            holder.get(), [this, key, code] { HandleResult(key, code); }, task.get());
+    };
+    BASE::CVumoHttpCenter* http = BASE::GetHttpCenter();
+    if (!http || http->StartRequest(build, answer) == 0)
+        HandleResult(key, uint32_t(BASE::kHttpBuilderRefused));
+}
+
+void CSpeedLogger::HandleResult(const std::string& key, uint32_t error) {
+    m_sending.erase(key);
+    TV_LOG(error ? ESYSLOG_WARNING : ESYSLOG_NOTICE,
+           "[CSpeedLogger::CheckRetryList] key: %s, error: %u, retry list size: %u", key.c_str(),
+           error, unsigned(m_waiting.size()));
+    if (error == 0) Forget(key);
+    if (!m_waiting.empty()) SetRetryTimer(error == 0 ? retryMs : failedRetryMs);
+}
+
+// --- What waits ---
+
+void CSpeedLogger::Forget(const std::string& key) {
+    m_waiting.erase(key);
+    if (m_db) m_db->DeleteData(key);
+}
+
+void CSpeedLogger::AddToRetryList(const std::string& key) {
+    m_waiting.insert(key);
+    if (m_waiting.size() > kMaxWaiting) Forget(std::string(*m_waiting.rbegin()));
+}
+
+void CSpeedLogger::StartRetryTimer() {
+    if (!m_waiting.empty()) SetRetryTimer(retryMs);
+}
+
+void CSpeedLogger::SetRetryTimer(uint32_t ms) {
+    if (ms == m_timerMs) return;
+    m_timerMs = ms;
+    KillTimer(kRetryTimer);
+    if (ms != 0) SetTimer(ms, kRetryTimer, false);
+}
+
+// A report that the service refuses comes round again, but holds up none of the others.
+void CSpeedLogger::OnTimer(unsigned id) {
+    if (id != kRetryTimer) return;
+    if (m_waiting.empty()) return SetRetryTimer(0);
+    if (!m_sending.empty()) return;
+    auto next = m_waiting.upper_bound(m_lastRetry);
+    if (m_lastRetry.empty() || next == m_waiting.end()) next = m_waiting.begin();
+    const std::string key = m_lastRetry = *next;
+    std::string packet;
+    if (m_db && m_db->ReadData(key, packet) && packet.size() >= kSpeedPreheadSize)
+        DoUpload(key, packet);
+    else
+        Forget(key);
+}
+
+}  // namespace VUMO::AV

@@ -1,0 +1,176 @@
+#include "kernel/module/datacollector/speed_report.h"
+
+#include <arpa/inet.h>
+
+#include <algorithm>
+
+#include "av/settings/av_context.h"
+#include "base/encoding.h"
+#include "base/log.h"
+#include "base/md5.h"
+#include "kernel/module/datacollector/protocol/speed_log.pb.h"
+#include "kernel/module/datacollector/speed_packet.h"
+
+namespace VUMO::AV {
+namespace {
+
+constexpr char kTag[] = "DC";
+constexpr uint32_t kMaxSize = 8192;
+constexpr uint32_t kMaxAgeSec = 60;
+constexpr uint32_t kChargeSize = 96, kQualitySize = 72;
+constexpr uint32_t kMaxChargeGapSec = 180;
+
+std::string ReportID(uint32_t beginTime, uint32_t appID, const AppSignature& signature) {
+    const size_t length = std::min<size_t>(signature.size(), 16);
+    const std::string text = std::to_string(appID) + std::to_string(beginTime) +
+                             HexEncodeToString(signature.data(), uint32_t(length)).str();
+    std::string digest(16, '\0');
+    vumomd5_digest(reinterpret_cast<uint8_t*>(digest.data()), text.data(), text.size());
+    return digest;
+}
+
+void SetFigures(proto_speed_log::PublishQualityInfo& to, const std::array<uint32_t, 8>& f) {
+    to.set_figure_1(f[0]);
+    to.set_figure_2(f[1]);
+    to.set_figure_3(f[2]);
+    to.set_figure_4(f[3]);
+    to.set_figure_5(f[4]);
+    to.set_figure_6(f[5]);
+    to.set_figure_7(f[6]);
+    to.set_figure_100(f[7]);
+}
+
+void SetFigures(proto_speed_log::PlayQualityInfo& to, const std::array<uint32_t, 12>& f) {
+    to.set_figure_1(f[0]);
+    to.set_figure_2(f[1]);
+    to.set_figure_3(f[2]);
+    to.set_figure_4(f[3]);
+    to.set_figure_5(f[4]);
+    to.set_figure_6(f[5]);
+    to.set_figure_7(f[6]);
+    to.set_figure_8(f[7]);
+    to.set_figure_9(f[8]);
+    to.set_figure_10(f[9]);
+    to.set_figure_11(f[10]);
+    to.set_figure_100(f[11]);
+}
+
+}  // namespace
+
+void SpeedReport::Take(uint32_t time, uint32_t size) {
+    const Setting& setting = GetSetting();
+    if (IsEmpty()) {
+        m_netType = setting.netType.Get();
+        m_bizType = Setting::GetBizType();
+    }
+    m_beginTime = std::min(m_beginTime, time);
+    m_size += size;
+    if (m_appID == 0) {
+        m_appID = setting.GetAppID();
+        m_signature = setting.GetAppSign();
+    }
+    if (m_userID.empty()) m_userID = setting.GetUserID();
+}
+
+void SpeedReport::Add(CChargeInfo sample) {
+    Take(sample.time, kChargeSize);
+    m_charges.push_back(std::move(sample));
+}
+
+template <class Sample>
+void SpeedReport::AddQuality(Streams<Sample>& streams, Sample sample) {
+    Take(sample.time, kQualitySize);
+    const std::string key = sample.streamID + "_" + std::to_string(sample.key1) + "_" +
+                            std::to_string(sample.key2) + "_" + std::to_string(sample.key3) + "_" +
+                            sample.ip;
+    streams[key].push_back(std::move(sample));
+}
+template void SpeedReport::AddQuality(Streams<CPublishQualityInfo>&, CPublishQualityInfo);
+template void SpeedReport::AddQuality(Streams<CPlayQualityInfo>&, CPlayQualityInfo);
+
+bool SpeedReport::IsDue(uint32_t now) const {
+    const Setting& setting = GetSetting();
+    return m_size > kMaxSize || now - m_beginTime > kMaxAgeSec || m_appID != setting.GetAppID() ||
+           m_userID != setting.GetUserID();
+}
+
+// The first sample of a stream speaks for all of them.
+template <class Sample, class AddStream>
+void SpeedReport::WriteStreams(const Streams<Sample>& streams, AddStream addStream) const {
+    for (const auto& [key, samples] : streams) {
+        const Sample& first = samples.front();
+        auto& stream = *addStream();
+        stream.set_begin_time(Relative(first.time));
+        stream.set_end_time(Relative(samples.back().time));
+        stream.set_stream_id(first.streamID);
+        stream.set_key_1(first.key1);
+        stream.set_key_2(first.key2);
+        stream.set_key_3(first.key3);
+        in_addr address{};
+        if (inet_pton(AF_INET, first.ip.c_str(), &address) == 1) {
+            stream.set_ipv4(le32toh(address.s_addr));
+        } else {
+            stream.set_ipv6(first.ip);
+        }
+        stream.set_address_kind(first.addressFlag == 0 ? 1 : 2);
+        stream.set_room_id(first.roomID);
+        stream.set_device_id(first.deviceID);
+        for (const Sample& sample : samples) {
+            if constexpr (std::is_same_v<Sample, CPlayQualityInfo>) {
+                SetFigures(*stream.add_play_quality_info(), sample.figures);
+            } else {
+                SetFigures(*stream.add_publish_quality_info(), sample.figures);
+            }
+        }
+    }
+}
+
+std::string SpeedReport::ToPb(uint32_t& lastChargeTime) const {
+    if (m_appID == 0 || m_userID.empty()) return "";
+    proto_speed_log::SpeedLogHead head;
+    head.set_report_id(ReportID(m_beginTime, m_appID, m_signature));
+    head.set_begin_time(m_beginTime);
+    head.set_app_id(m_appID);
+    head.set_user_id(m_userID);
+    head.set_business_kind(m_bizType == 0 ? 1 : 2);
+
+    proto_speed_log::QualityEvent event;
+    event.mutable_hardware_infos();  // always there; a server measures none
+    event.set_net_type(m_netType);
+    event.set_record_mode(GetSetting().recordMode.Get());
+    WriteStreams(m_publishes, [&] { return event.add_publish_quality_infos(); });
+    WriteStreams(m_plays, [&] { return event.add_play_quality_infos(); });
+
+    proto_speed_log::ChargeInfos& charges = *event.mutable_charge_infos();
+    if (!m_charges.empty()) {
+        const uint32_t first = m_charges.front().time;
+        charges.set_begin_time(Relative(first));
+        charges.set_end_time(Relative(m_charges.back().time));
+        charges.set_has_samples(1);
+        charges.set_room_id(m_charges.front().roomID);
+        const uint32_t gap = lastChargeTime == 0 ? 0 : first - lastChargeTime;
+        if (gap > kMaxChargeGapSec) {
+            TV_LOG(ESYSLOG_WARNING,
+                   "[CSpeedLogger::ToPb] charge infos time jump last end time: %u, current begin "
+                   "time: %u, diff: %u",
+                   lastChargeTime, first, gap);
+        } else {
+            charges.set_timestamp_diff(gap);
+        }
+        lastChargeTime = m_charges.back().time;
+    }
+    for (const CChargeInfo& sample : m_charges) {
+        proto_speed_log::ChargeInfo& charge = *charges.add_charge_info();
+        charge.set_flag(sample.flag);
+        charge.set_audio_only_kbps(sample.audioOnlyKbps);
+        for (const auto& [sides, count] : sample.resolutions) {
+            proto_speed_log::ResolutionInfo& resolution = *charge.add_resolution_info();
+            resolution.set_long_side(sides.first);
+            resolution.set_short_side(sides.second);
+            resolution.set_count(count);
+        }
+    }
+    return BuildReqFromPb(head, event);
+}
+
+}  // namespace VUMO::AV

@@ -1,0 +1,53 @@
+// One quality report under construction: gathers samples until it is full, old, or somebody else's,
+// and becomes a packet. On one thread.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "av/settings/setting.h"
+#include "kernel/module/datacollector/speed_samples.h"
+
+namespace VUMO::AV {
+
+class SpeedReport {
+public:
+    void Add(CChargeInfo sample);
+    void Add(CPublishQualityInfo sample) { AddQuality(m_publishes, std::move(sample)); }
+    void Add(CPlayQualityInfo sample) { AddQuality(m_plays, std::move(sample)); }
+
+    bool IsEmpty() const { return m_beginTime == kNoTime; }
+    uint32_t BeginTime() const { return m_beginTime; }
+    // To be sent now, for the next sample may belong to another user or make it too big.
+    bool IsDue(uint32_t now) const;
+
+    // "" when nobody was logged in. `lastChargeTime`, of the report before, moves on to this one's.
+    std::string ToPb(uint32_t& lastChargeTime) const;
+
+private:
+    static constexpr uint32_t kNoTime = 0xFFFFFFFF;
+    template <class Sample>
+    using Streams = std::map<std::string, std::vector<Sample>>;
+
+    void Take(uint32_t time, uint32_t size);
+    template <class Sample>
+    void AddQuality(Streams<Sample>& streams, Sample sample);
+    template <class Sample, class AddStream>
+    void WriteStreams(const Streams<Sample>& streams, AddStream addStream) const;
+    uint32_t Relative(uint32_t time) const { return time > m_beginTime ? time - m_beginTime : 0; }
+
+    uint32_t m_beginTime = kNoTime;
+    uint32_t m_size = 0;
+    uint32_t m_appID = 0;
+    AppSignature m_signature;
+    std::string m_userID;
+    uint32_t m_netType = 0;
+    uint32_t m_bizType = 0;
+    std::vector<CChargeInfo> m_charges;
+    Streams<CPublishQualityInfo> m_publishes;
+    Streams<CPlayQualityInfo> m_plays;
+};
+
+}  // namespace VUMO::AV
