@@ -6,8 +6,8 @@
 #include "av/live/callback_registration.h"
 #include "av/live/live_log.h"
 #include "av/live/log_files.h"
-#include "av/live/missing.h"
 #include "av/net/log_url.h"
+#include "av/settings/task_runner.h"
 #include "av/settings/version.h"
 #include "base/names.h"
 #include "tivora/av.h"
@@ -419,7 +419,9 @@ void SetVerbose(bool verbose) {
 
 bool UploadLog() {
     TV_LOG(ESYSLOG_NOTICE, "%s", __func__);
-    return Impl(__func__) && RefuseMissing("UploadLog", "log upload");
+    auto* impl = Impl(__func__);
+    if (impl) RunOnMainTask([impl] { impl->Logs().UploadLogFile(true); });
+    return impl != nullptr;
 }
 
 }  // namespace VUMO::AV

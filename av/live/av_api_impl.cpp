@@ -86,7 +86,7 @@ VumoAVApiImpl::VumoAVApiImpl()
                 .compCenter = &m_compCenter,
                 .dnsTasks = m_dnsTasks.get(),
                 .signals = &m_signals},
-      m_liveShow(std::make_unique<CVumoLiveShow>(m_engine, m_pinger)),
+      m_liveShow(std::make_unique<CVumoLiveShow>(m_engine, m_pinger, m_logUploader)),
       m_notices(std::make_unique<EngineNotices>(
           *m_liveShow,
           EngineNotices::RecordEvents{
@@ -202,6 +202,7 @@ void VumoAVApiImpl::InitModule(unsigned appID, const AppSignature& signature) {
     m_collector.Init();
     m_dns.Init();
     m_pinger.Init();
+    m_logUploader.Init();
     m_liveShow->Init(GetMaxPlayChannelCount());
     ConnectEngine(m_notices.get());
     m_wiring.InitNetMonitor();
@@ -250,6 +251,7 @@ void VumoAVApiImpl::UninitModule() {
     m_wiring.UninitNetMonitor();
     m_liveShow->Uninit();
     ConnectEngine(nullptr);
+    m_logUploader.Uninit();
     m_pinger.Uninit();
     m_dns.Uninit();
     m_collector.UnInit();

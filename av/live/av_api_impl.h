@@ -19,6 +19,7 @@
 #include "av/live/engine_owner.h"
 #include "av/live/external_sources.h"
 #include "av/live/live_show.h"
+#include "av/live/log_uploader.h"
 #include "av/live/mixed_record.h"
 #include "av/live/service_wiring.h"
 #include "av/live/stream_operations.h"
@@ -63,6 +64,7 @@ public:
     ExternalSources& External() { return m_external; }
     DecodedMedia& Media() { return m_media; }
     AvConfig& Config() { return m_config; }
+    LogUploader& Logs() { return m_logUploader; }
     CallbackCenter& Callbacks() { return m_callbacks; }
     Setting& Settings() { return m_setting; }
     CVUMOTaskIO* GetMainTask() const { return m_mt.get(); }
@@ -90,6 +92,7 @@ private:
 
     EngineOwner m_engine;
     Pinger m_pinger;
+    LogUploader m_logUploader;
     std::unique_ptr<CVumoLiveShow> m_liveShow;
     std::unique_ptr<EngineNotices> m_notices;
     CVumoDNS m_dns;

@@ -27,6 +27,12 @@ void DropUnplayable(std::vector<ServerInfo>& servers) {
 
 }  // namespace
 
+CVumoLiveShow::CVumoLiveShow(EngineOwner& engine, Pinger& pinger, LogUploader& logUploader)
+    : m_engine(engine),
+      m_publishes(m_streamMgr.Anchor(), pinger),
+      m_charges([this] { return LookAtCharges(); }),
+      m_logUploader(logUploader) {}
+
 void CVumoLiveShow::Init(int playChannelCount) {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::Init], enter.");
     {
@@ -39,6 +45,7 @@ void CVumoLiveShow::Init(int playChannelCount) {
         m_prePlayStates.resize(m_playChannels.size());
     }
     m_publishes.Init();
+    m_charges.Init();
     m_streamMgr.Init();
     m_streamMgr.SetCallback(this);
 }
@@ -55,6 +62,7 @@ void CVumoLiveShow::Uninit() {
         m_prePlayStates.clear();
     }
     m_publishes.Uninit();
+    m_charges.Uninit();
     m_streamMgr.SetCallback(nullptr);
     m_streamMgr.Uninit();
 }
@@ -67,6 +75,7 @@ bool CVumoLiveShow::LoginChannel(const std::string& userID, const std::string& u
     m_isLoggedIn = m_streamMgr.AudienceLogin(userID, userName, channelID);
     m_channelID = m_isLoggedIn ? channelID : "";
     if (m_isLoggedIn) {
+        m_logUploader.UploadLogFile(false);
         GetSetting().SetUserID(userID);
         GetSetting().SetUserName(userName);
     } else {
@@ -277,6 +286,13 @@ void CVumoLiveShow::NotifyPlayEvent(const std::string& streamID, VumoAVAPIState 
 
 void CVumoLiveShow::ResetChannels() {
     for (const auto& channel : m_playChannels) channel->Reset();
+}
+
+ChargeSampler::Moment CVumoLiveShow::LookAtCharges() const {
+    ChargeSampler::Moment moment{.roomID = m_channelID};
+    for (const auto& channel : m_playChannels)
+        if (channel->IsPlayingOverAvertp()) moment.plays.push_back(channel->GetPlayOutStatus());
+    return moment;
 }
 
 // --- Publish ---

@@ -9,9 +9,11 @@
 #include <string>
 #include <vector>
 
+#include "av/live/charge_sampler.h"
 #include "av/live/engine_owner.h"
 #include "av/live/extra_play_info.h"
 #include "av/live/live_stream_mgr.h"
+#include "av/live/log_uploader.h"
 #include "av/live/play_channel.h"
 #include "av/live/publish_flow.h"
 
@@ -19,8 +21,7 @@ namespace VUMO::AV {
 
 class CVumoLiveShow : private IVumoLiveStreamMgrCallback {
 public:
-    CVumoLiveShow(EngineOwner& engine, Pinger& pinger)
-        : m_engine(engine), m_publishes(m_streamMgr.Anchor(), pinger) {}
+    CVumoLiveShow(EngineOwner& engine, Pinger& pinger, LogUploader& logUploader);
 
     void Init(int playChannelCount);
     void Uninit();  // ends all plays without a report
@@ -57,6 +58,7 @@ private:
     void SetPrePlayState(const PlayChannel& channel, PrePlayState state);
     void NotifyPlayEvent(const std::string& streamID, VumoAVAPIState state);
     void ResetChannels();
+    ChargeSampler::Moment LookAtCharges() const;
     bool IsCurrentLogin(const std::string& userID, const std::string& channelID) const;
 
     // Of the stream manager.
@@ -71,6 +73,8 @@ private:
     EngineOwner& m_engine;
     CVumoLiveStreamMgr m_streamMgr;
     PublishFlow m_publishes;
+    ChargeSampler m_charges;
+    LogUploader& m_logUploader;
     bool m_isLoggedIn = false;
     std::string m_channelID;  // of the login; empty while logged out
 

@@ -1,6 +1,7 @@
 #include "av/live/play_channel.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "av/dispatch/host_lookup.h"
 #include "av/dispatch/url_template.h"
@@ -296,6 +297,11 @@ void PlayChannel::HandleEngineStart() {
 
 void PlayChannel::OnTraceEvent(int tag, int event) {
     TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::::OnTraceEvent] tag: %d, event: %d", tag, event);
+}
+
+bool PlayChannel::IsPlayingOverAvertp() const {
+    return (IsState(PlayChannelState::StartingEngine) || IsState(PlayChannelState::Started)) &&
+           strcasestr(m_info.engineUrl.c_str(), "avertp") != nullptr;
 }
 
 // --- Its start in the engine ---

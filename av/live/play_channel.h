@@ -72,6 +72,8 @@ public:
     int GetChannelIndex() const { return m_index; }
     PlayChannelState GetState() const { return m_state; }
     bool IsPlaying() const { return m_state != PlayChannelState::Ended; }
+    bool IsPlayingOverAvertp() const;  // the own transport, which the service charges for
+    const AVE::PlayOutStatus& GetPlayOutStatus() const { return m_meter.Last(); }
 
     // A monitor cycle has passed.
     void OnTimer(unsigned id) override;

@@ -57,6 +57,7 @@ void PlayReports::FinishTask(int error, std::string_view message) {
 
 void PlayReports::Upload() {
     GetDataCollector().Upload(GetSetting().GetUserID(), m_channelID);
+    GetDataCollector().GetSpeedLogger().Upload(true);
 }
 
 }  // namespace VUMO::AV

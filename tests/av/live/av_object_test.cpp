@@ -6,7 +6,9 @@
 #include "av/dispatch/http_request.h"
 #include "av/live/engine_owner.h"
 #include "av/settings/av_context.h"
+#include "av/settings/av_signals.h"
 #include "av/settings/setting.h"
+#include "av/settings/task_runner.h"
 #include "av_application.h"
 #include "fake_engine.h"
 
@@ -206,6 +208,25 @@ TEST_F(AvObject, AsksDispatchAgainWhenTheServerSaysSo) {
     app->service.dispatch.SetServers("/dispatch/x", {"127.0.0.1"}, {1002});
     engine->End(105, R"({"action":4})");
     EXPECT_TRUE(WaitForPlay("rtmp://media.test:1002/live/x"));
+}
+
+TEST_F(AvObject, TellsTheServiceWhatIsPlayedOverItsOwnTransport) {
+    StartApplication();
+    app->service.live.SetStreams({{.alias = "u", .rtmpUrls = {"rtmp://127.0.0.1/avertp/u"}},
+                                  {.alias = "b", .rtmpUrls = {"rtmp://127.0.0.1/l/b"}}});
+    PlayStream("u", 0, nullptr);
+    PlayStream("b", 1, nullptr);
+    ASSERT_TRUE(WaitForPlay("rtmp://127.0.0.1/l/b"));
+    RunOnMainTaskAndWait([] { GetAVSignals().ChargeInfoReportCycleDidChange.emit(1); });
+    std::this_thread::sleep_for(1500ms);
+    StopPlayStream("u");
+    ASSERT_TRUE(app->service.http.WaitFor("/report/stream", 1, 10s));
+    const auto report = app->service.report.PlayedReports()[0];
+    EXPECT_EQ(report.sender.user(), "user");
+    const auto& charges = report.played.charges();
+    EXPECT_EQ(charges.room(), "channel");
+    ASSERT_GE(charges.moments_size(), 1);
+    EXPECT_EQ(charges.moments(0).sizes(0).channels(), 1u);
 }
 
 // An outside HTTP-DNS answers in plain text, which says nothing about the service's own requests.

@@ -1,0 +1,159 @@
+#include "av/live/log_uploader.h"
+
+#include <unistd.h>
+
+#include <string>
+
+#include "av/dispatch/http_request.h"
+#include "av/dispatch/vumo_dns.h"
+#include "av/live/live_log.h"
+#include "av/live/log_archive.h"
+#include "av/net/http_center.h"
+#include "av/net/service_request.h"
+#include "av/settings/device_id.h"
+#include "av/settings/task_runner.h"
+#include "base/json.h"
+#include "base/names.h"
+#include "base/queue_runner.h"
+#include "base/task_io.h"
+#include "base/time_util.h"
+#include "base/url.h"
+#include "kernel/module/datacollector/data_collector.h"
+
+namespace VUMO::AV {
+namespace {
+
+constexpr char kTag[] = "LogUploader";
+
+// Who asks, and that he may.
+struct Identity {
+    std::string appID = std::to_string(GetSetting().GetAppID());
+    std::string deviceID = GetDeviceID();
+    std::string timestamp = std::to_string(GetCurrentTimeSec());
+    std::string signature = CalcRequestSignature(std::stoull(timestamp), GetSetting().GetAppID(),
+                                                 GetSetting().GetAppSign());
+};
+
+// On "hc".
+bool BuildWhiteListQuery(const BASE::HttpClientPtr& client) {
+    const Identity identity;
+    const std::string url = GetSetting().GetReportBaseUrl() +
+                            "/log/white-list?appid=" + identity.appID +
+                            "&deviceid=" + identity.deviceID + "&timestamp=" + identity.timestamp +
+                            "&signature=" + identity.signature +
+                            "&nettype=" + std::to_string(int(GetSetting().netType.Get()));
+    return HttpGetSingleUrl(client, url) == kHttpSetupOk;
+}
+
+// On "hc", anew for each try.
+bool BuildUpload(const BASE::HttpClientPtr& client, const std::string& archive) {
+    if (!CreateZipFile(archive, {Setting::GetLogFilePath(), Setting::GetNextLogFilePath(),
+                                 Setting::GetLastLogFilePath()}))
+        return false;
+    const std::string url = GetSetting().GetReportBaseUrl() + "/log/upload";
+    const HostAddresses addresses = GetVumoDNS().GetIpOfDomain(GetBaseUrl(url).str());
+    if (SetupHttpClient(client, url, addresses, BuildUserAgent()) != kHttpSetupOk) return false;
+    const Identity identity;
+    client->AddFormField("hello", identity.appID);
+    client->AddFormField("appid", identity.appID);
+    client->AddFormField("uin", GetSetting().GetUserID());
+    client->AddFormField("deviceid", identity.deviceID);
+    client->AddFormField("timestamp", identity.timestamp);
+    client->AddFormField("signature", identity.signature);
+    return client->Upload(url, "logs", archive);
+}
+
+bool IsDeviceWanted(const std::string& body) {
+    const CVumoJson type = CVumoJson(body.c_str())["data"]["type"];
+    return type.GetInt() > 0 && type.GetInt() % 2 == 1;
+}
+
+}  // namespace
+
+void LogUploader::Init() {
+    m_isUploadScheduled = m_isCheckScheduled = false;
+    m_uploadSeq = m_checkSeq = 0;
+}
+
+void LogUploader::UploadLogFile(bool force) {
+    TV_LOG(ESYSLOG_NOTICE, "[LogUploader::UploadLogFile] schedule to upload. force: %s",
+           BoolToString(force));
+    if (m_isUploadScheduled) return;
+    if (force) return UploadBehindWaitingLines();
+    if (std::exchange(m_isCheckScheduled, true)) return;
+    BASE::CVumoQueueRunner::PostDelayedTask(
+        GetAVScope(),
+        [this, alive = std::weak_ptr(m_alive)] {
+            if (alive.expired()) return;
+            m_isCheckScheduled = false;
+            if (GetSetting().GetAppID() != 0) RequestNeedReportLog();
+        },
+        GetMainTask(), checkDelayMs);
+}
+
+// What was logged before the request is in the files once "log" comes to this job.
+void LogUploader::UploadBehindWaitingLines() {
+    m_isUploadScheduled = true;
+    PostToTask(
+        [this, alive = std::weak_ptr(m_alive)] {
+            PostToMainTask([this, alive] {
+                if (alive.expired()) return;
+                m_isUploadScheduled = false;
+                DoUploadLogFile();
+            });
+        },
+        GetLogTask());
+}
+
+void LogUploader::RequestNeedReportLog() {
+    BASE::CVumoHttpCenter* const http = BASE::GetHttpCenter();
+    if (m_checkSeq != 0 || !http) return;
+    m_checkSeq = http->StartRequest(
+        [](int, const BASE::HttpClientPtr& client) { return BuildWhiteListQuery(client); },
+        [this, alive = std::weak_ptr(m_alive)](int seq, const std::shared_ptr<std::string>& body,
+                                               int error, int retryCount) {
+            if (alive.expired()) return;
+            m_checkSeq = 0;
+            const bool isWanted = error == 0 && body && IsDeviceWanted(*body);
+            TV_LOG(ESYSLOG_NOTICE,
+                   "[LogUploader::HandleRequestNeedReportLog] http error: %u, need to upload: %s",
+                   unsigned(error), BoolToString(isWanted));
+            DataCollector& collector = GetDataCollector();
+            collector.AddTaskMsgs(uint32_t(seq),
+                                  {{"need_report", isWanted}, {"RetryCount", retryCount}});
+            collector.SetTaskFinished(uint32_t(seq), error, "");
+            if (isWanted && !m_isUploadScheduled) UploadBehindWaitingLines();
+        });
+    if (m_checkSeq != 0) GetDataCollector().SetTaskStarted(uint32_t(m_checkSeq), "log_white_list");
+}
+
+void LogUploader::DoUploadLogFile() {
+    if (m_uploadSeq != 0) {
+        TV_LOG(ESYSLOG_WARNING, "[LogUploader::DoUploadLogFile] uploading, SKIP");
+        return;
+    }
+    const std::string log = Setting::GetLogFilePath();
+    BASE::CVumoHttpCenter* const http = BASE::GetHttpCenter();
+    if (log.empty() || !http) {
+        TV_LOG(ESYSLOG_ERROR, "[LogUploader::DoUploadLogFile], log path not set.");
+        return;
+    }
+    const std::string archive = log.substr(0, log.rfind('/') + 1) + "vumoavlog.zip";
+    m_uploadSeq = http->StartRequest(
+        [archive](int, const BASE::HttpClientPtr& client) { return BuildUpload(client, archive); },
+        [this, archive, alive = std::weak_ptr(m_alive)](
+            int seq, const std::shared_ptr<std::string>& body, int error, int retryCount) {
+            unlink(archive.c_str());
+            if (error == 0 && body) error = int(CVumoJson(body->c_str())["code"].GetUInt());
+            TV_LOG(error ? ESYSLOG_ERROR : ESYSLOG_NOTICE,
+                   "LogUploader::HandleUploadLogFile, upload file result: %u", unsigned(error));
+            DataCollector& collector = GetDataCollector();
+            collector.AddTaskMsg(uint32_t(seq), "RetryCount", retryCount);
+            collector.SetTaskFinished(uint32_t(seq), error, "");
+            collector.Upload(GetSetting().GetUserID(), "");
+            if (!alive.expired()) m_uploadSeq = 0;
+        });
+    if (m_uploadSeq != 0) GetDataCollector().SetTaskStarted(uint32_t(m_uploadSeq), "upload_log");
+}
+
+}  // namespace VUMO::AV
