@@ -23,8 +23,9 @@ void AvConfig::SetConfig(const std::string& config) {
         TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetConfig] config: %s", config.c_str());
         if (!isPair) return;
         const std::string key = config.substr(0, mark), value = config.substr(mark + 1);
-        if (key == "play_loop_retry") return m_setting.playLoopRetry.Set(value == "true");
-        if (key == "init_domain_name") m_setting.SetFlexibleDomain(value);
+        if (key == AVE::config::kPlayLoopRetry.name)
+            return m_setting.playLoopRetry.Set(value == "true");
+        if (key == AVE::config::kInitDomainName.name) m_setting.SetFlexibleDomain(value);
         AVE::GetEngineConfig().SetConfig(config.c_str());
     });
 }

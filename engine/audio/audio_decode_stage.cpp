@@ -13,7 +13,7 @@ constexpr int kMaxConcealedInRow = 4;
 }  // namespace
 
 void CAudioDecodeStage::LoadConfig() {
-    m_decodeSilence = GetEngineConfig().GetBool("decode_silence_audio", true);
+    m_decodeSilence = GetEngineConfig().Get(config::kDecodeSilence);
 }
 
 int CAudioDecodeStage::SetFormat(const MediaFormat& format) {

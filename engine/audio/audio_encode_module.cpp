@@ -6,23 +6,23 @@
 namespace AVE {
 
 CEnc::CEnc() : CModuleBase("enc") {
-    const CEngineConfig& config = GetEngineConfig();
-    const std::string profile = config.GetString("audio_profile", "");
+    const CEngineConfig& engine = GetEngineConfig();
+    const std::string profile = engine.Get(config::kAudioProfile);
     Settings settings;
     settings.bitrate = profile == "low"       ? 20000
                        : profile == "verylow" ? 11000
-                                              : config.GetInt("audio_encoder_bitrate", 48000);
-    if (config.GetString("app_name", "") == "pelmo") settings.bitrate = 80000;
+                                              : engine.Get(config::kAudioEncoderBitrate);
+    if (engine.Get(config::kAppName) == "pelmo") settings.bitrate = 80000;
     m_settings = settings;
     m_bitrate = settings.bitrate;
     ReadSampleRate();
 }
 
 void CEnc::ReadSampleRate() {
-    const CEngineConfig& config = GetEngineConfig();
-    const std::string profile = config.GetString("audio_profile", "");
+    const CEngineConfig& engine = GetEngineConfig();
+    const std::string profile = engine.Get(config::kAudioProfile);
     const bool low = profile == "low" || profile == "verylow";
-    m_sampleRate = low ? 16000 : config.GetInt("audio_encoder_fs", 44100);
+    m_sampleRate = low ? 16000 : engine.Get(config::kAudioEncoderSampleRate);
 }
 
 ModulePin CEnc::GetInputPin(int /*index*/) {

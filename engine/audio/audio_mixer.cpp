@@ -32,7 +32,7 @@ int GroupRate(int sampleRate) {
 }  // namespace
 
 int CMix::Prepare() {
-    const int wanted = std::clamp(GetEngineConfig().GetInt("max_channels", 6), 0, kMaxPlayChannels);
+    const int wanted = std::clamp(GetEngineConfig().Get(config::kMaxChannels), 0, kMaxPlayChannels);
     const size_t count = wanted + kExternalChannels + 1;
     Log("[INFO] CMix --  create channels:%d\n", int(count));
     if (m_inputs.size() == count) return 0;

@@ -60,7 +60,7 @@ int CJitter::Start() {
     std::lock_guard lock(m_mutex);
     Reset(false);
     m_decoder.LoadConfig();
-    m_breaks.SetThreshold(GetEngineConfig().GetInt("audio_jitter_break_threshold_ms", -1));
+    m_breaks.SetThreshold(GetEngineConfig().Get(config::kAudioBreakThresholdMs));
     return 0;
 }
 
@@ -108,7 +108,7 @@ void CJitter::Reset(bool purge) {
 
 void CJitter::ResetBuffers(bool purge) {
     m_buffering = true;
-    m_ultraLowLatency = GetEngineConfig().GetBool("ultra_low_latency", false);
+    m_ultraLowLatency = GetEngineConfig().Get(config::kUltraLowLatency);
     m_restartLevel = true;
     m_estimator.Reset();
     m_rawTargetMs = m_estimator.RawTargetMs();

@@ -20,7 +20,7 @@ void DestroyEngine(CEngine* engine) {
 }
 
 int GetMaxChannels() {
-    return GetEngineConfig().GetInt("max_channels", 56);
+    return GetEngineConfig().Get(config::kMaxChannels);
 }
 int GetExternalChannelCount() {
     return 3;

@@ -115,7 +115,7 @@ void CMixedRecord::CompleteSettings(RecordSettings& settings) {
     settings.audioBitrate = uint32_t(m_audioEncoder.GetBitrate());
     const bool canCarryVideo = settings.type == MuxType::Flv || settings.type == MuxType::Mp4;
     if (settings.streams == kStreamAudio && canCarryVideo &&
-        GetEngineConfig().GetBool("record_media_side_info", false)) {
+        GetEngineConfig().Get(config::kRecordSideInfo)) {
         Log("[INFO] engine -- %s record side info should record AV\n",
             settings.type == MuxType::Flv ? "flv" : "mp4");
         settings.streams = kStreamBoth;

@@ -13,9 +13,9 @@ enum AudioCode : int { kAudioFirst = 0, kAudioBegins = 1, kAudioEnds = 2, kAudio
 }  // namespace
 
 CBreakTraceProcessor::CBreakTraceProcessor()
-    : m_cancelBreaks(GetEngineConfig().GetInt("jitter_break_version", 0) != 0),
-      m_firstFrameNeedsAll(GetEngineConfig().GetInt("net_first_frame_version", 0) != 0),
-      m_channels(std::clamp(GetEngineConfig().GetInt("max_channels", 6), 0, 4096)) {}
+    : m_cancelBreaks(GetEngineConfig().Get(config::kJitterBreakVersion) != 0),
+      m_firstFrameNeedsAll(GetEngineConfig().Get(config::kNetFirstFrameVersion) != 0),
+      m_channels(std::clamp(GetEngineConfig().Get(config::kMaxChannels), 0, 4096)) {}
 
 int CBreakTraceProcessor::Process(const TraceEvent& event) {
     int code = kNothing;

@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+#include "engine/framework/config_keys.h"
+
 namespace AVE {
 
 // The engine's settings: text keys with text values, set by the application and by the engine,
@@ -19,7 +21,12 @@ public:
     // key and value. Null does nothing.
     void SetConfig(const char* text);
 
-    // The value as a decimal number: its leading digits, 0 when there are none.
+    // The value, or what holds while the key isn't set.
+    int Get(const IntKey& key) const { return GetInt(key.name, key.otherwise); }
+    bool Get(const BoolKey& key) const { return GetBool(key.name, key.otherwise); }
+    std::string Get(const TextKey& key) const { return GetString(key.name, key.otherwise); }
+
+    // The same for any key. A number is its leading digits, 0 when there are none.
     int GetInt(std::string_view key, int defaultValue) const;
     // Only the exact text "false" is false.
     bool GetBool(std::string_view key, bool defaultValue) const;

@@ -16,9 +16,9 @@ constexpr uint32_t kLogMovedEvery = 200;
 }  // namespace
 
 CRecorder::CRecorder() : CModuleBase("CRecorder") {
-    const CEngineConfig& config = GetEngineConfig();
-    if (const int limit = config.GetInt("muxer_write_limit", 0)) m_muxer.SetBufferLimit(limit);
-    m_muxer.SetMediaSide(config.GetBool("record_media_side_info", true));
+    const CEngineConfig& engine = GetEngineConfig();
+    if (const int limit = engine.Get(config::kMuxerWriteLimit)) m_muxer.SetBufferLimit(limit);
+    m_muxer.SetMediaSide(engine.Get(config::kRecordSideInfo));
     m_muxer.Sinks().event = [this](int, RecordEvent event, const std::string& path) {
         OnMuxerEvent(event, path);
     };
@@ -38,7 +38,7 @@ void CRecorder::SetIndex(int index) {
 int CRecorder::StartRecord(RecordSettings settings) {
     m_recording = true;
     m_dropMuted = m_index != -1 && settings.streams == kStreamAudio &&
-                  GetEngineConfig().GetBool("record_drop_mute_audio", false);
+                  GetEngineConfig().Get(config::kDropMutedAudio);
     settings.fillSilence = !m_dropMuted;
     {
         std::lock_guard lock(m_mutex);

@@ -13,7 +13,7 @@ constexpr size_t kMaxPayload = 4092;  // what the application's buffer holds beh
 }  // namespace
 
 CMediaSideInfoReceiver::CMediaSideInfoReceiver()
-    : m_filter(GetEngineConfig().GetString("unregister_sei_filter", "").substr(0, kMaxFilter)) {}
+    : m_filter(GetEngineConfig().Get(config::kSideInfoFilter).substr(0, kMaxFilter)) {}
 
 bool CMediaSideInfoReceiver::ParseSei(std::span<const uint8_t> nalu, std::vector<uint8_t>* out) {
     int kind;

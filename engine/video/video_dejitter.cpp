@@ -20,7 +20,7 @@ constexpr int64_t kTooLate = kSecond;
 
 CVideoDeJitter::CVideoDeJitter()
     : CModuleBase("vdj"),
-      m_breakThreshold(GetEngineConfig().GetInt("video_jitter_break_threshold_ms", 500) * kMs) {}
+      m_breakThreshold(GetEngineConfig().Get(config::kVideoBreakThresholdMs) * kMs) {}
 
 int CVideoDeJitter::SetContext(CEngineContext* context) {
     m_context = context;

@@ -22,7 +22,7 @@ int ClampBitrate(int bitrate) {
 }
 
 int ProfileSampleRate(int otherwise) {
-    const std::string profile = GetEngineConfig().GetString("audio_profile", "high");
+    const std::string profile = GetEngineConfig().Get(config::kAudioProfile);
     if (profile == "high") return 44100;
     if (profile == "medium") return 16000;
     if (profile == "low") return 8000;

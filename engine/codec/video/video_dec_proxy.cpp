@@ -199,7 +199,7 @@ void CVideoDecProxy::OnDecodedFrame(MediaFrame& picture, MediaFrame& source) {
     const MediaFormat format = picture.format;
     // Side information that travels alone comes with a tiny picture.
     if (format.width <= 16 && format.height <= 16 &&
-        GetEngineConfig().GetBool("drop_16_16_frame", true))
+        GetEngineConfig().Get(config::kDropTinyPictures))
         return;
     bool isNewSize;
     {

@@ -14,7 +14,7 @@ constexpr int64_t kEarly = 100000;  // half a tick before its time a frame count
 constexpr int kTimecodeMargin = 20;
 
 int InputCount() {
-    return std::max(GetEngineConfig().GetInt("max_channels", 56), 0) + 4;
+    return std::max(GetEngineConfig().Get(config::kMaxChannels), 0) + 4;
 }
 
 void DrawTimecode(CTimecode& timecode, CCanvas& canvas) {
@@ -29,7 +29,7 @@ void DrawTimecode(CTimecode& timecode, CCanvas& canvas) {
 CVMix::CVMix()
     : CModuleBase("vmix"),
       m_layout(InputCount()),
-      m_alwaysOutput(GetEngineConfig().GetBool("always_mix_video", false)),
+      m_alwaysOutput(GetEngineConfig().Get(config::kAlwaysMixVideo)),
       m_composeTask(m_worker.AddTask("video_mix", [this] { ComposeFrame(); })) {
     const int count = static_cast<int>(m_layout.Current()->inputs.size());
     for (int i = 0; i < count; ++i) m_inputs.push_back(std::make_unique<CMixInput>(i, m_layout));

@@ -109,7 +109,7 @@ void CCSConn::SendRequest() {
         SendCommand(HelloCommand(m_helloTime, m_nonce, clientType));
         return;
     }
-    const int protocol = GetEngineConfig().GetInt("client_protocol_version", 0);
+    const int protocol = GetEngineConfig().Get(config::kClientProtocolVersion);
     SendCommand(CreateSessionCommand(m_server, clientType, static_cast<uint8_t>(protocol),
                                      CEasyECDSA::Shared().PublicKey()));
 }
