@@ -47,6 +47,13 @@ public:
         m_seq = 0;
     }
 
+    // Clears, and drops registrations that are on their way already.
+    void Withdraw() {
+        std::lock_guard lock(m_mutex);
+        m_callback = nullptr;
+        ++m_seq;
+    }
+
     // Returns at once inside a callback, which might wait for itself.
     void WaitForFormer() {
         if (CallbackDepth() > 0) return;

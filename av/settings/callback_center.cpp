@@ -23,76 +23,80 @@ bool CallbackCenter::Init() {
 
 void CallbackCenter::Uninit() {
     TV_LOG(ESYSLOG_NOTICE, "KEY_COMMON [CallbackCenter::Uninit] clean all callback");
-    // One above the stamp beats a registration that is still on its way.
-    const auto clear = [](auto& slot, std::recursive_mutex& mutex) {
-        std::lock_guard lock(mutex);
-        SetSlot(slot, mutex, nullptr, slot.stamp + 1);
-    };
-    clear(m_live, m_liveMutex);
-    clear(m_live2, m_liveMutex);
-    clear(m_audioRecord, m_audioRecord.mutex);
-    clear(m_videoRender, m_videoRender.mutex);
-    clear(m_liveEvent, m_liveEvent.mutex);
-    clear(m_deviceState, m_deviceState.mutex);
+    m_live.Withdraw();
+    m_live2.Withdraw();
+    m_audioRecord.Withdraw();
+    m_videoRender.Withdraw();
+    m_liveEvent.Withdraw();
+    m_deviceState.Withdraw();
 }
 
-template <typename T, typename Value>
-void CallbackCenter::SetSlot(Slot<T>& slot, std::recursive_mutex& mutex, Value value,
-                             uint32_t seq) {
-    std::lock_guard lock(mutex);
+// Once the former one is no longer called.
+template <typename Interface>
+void CallbackCenter::SetInterface(BASE::CallbackSlot<Interface>& slot, Interface* callback,
+                                  uint32_t seq) {
+    slot.Set(callback, seq);
+    if (!callback) slot.WaitForFormer();
+}
+
+void CallbackCenter::SetCallbackInner(IVumoLiveCallback* callback, uint32_t seq) {
+    SetInterface(m_live, callback, seq);
+}
+void CallbackCenter::SetCallbackInner(IVumoLiveCallback2* callback, uint32_t seq) {
+    SetInterface(m_live2, callback, seq);
+}
+void CallbackCenter::SetCallbackInner(IVumoAudioRecordCallback* callback, uint32_t seq) {
+    SetInterface(m_audioRecord, callback, seq);
+}
+void CallbackCenter::SetCallbackInner(IVumoVideoRenderCallback* callback, uint32_t seq) {
+    SetInterface(m_videoRender, callback, seq);
+}
+void CallbackCenter::SetCallbackInner(IVumoLiveEventCallback* callback, uint32_t seq) {
+    SetInterface(m_liveEvent, callback, seq);
+}
+void CallbackCenter::SetCallbackInner(IVumoDeviceStateCallback* callback, uint32_t seq) {
+    SetInterface(m_deviceState, callback, seq);
+}
+
+template <typename T>
+void CallbackCenter::SetDelegate(Delegate<T>& slot, T delegate, uint32_t seq) {
+    std::lock_guard lock(slot.mutex);
     if (seq < slot.stamp) {
         TV_LOG(ESYSLOG_WARNING, "[CallbackCenter::SetCallbackInner], old req, abandon!");
         return;
     }
-    slot.value = std::move(value);
+    slot.function = std::move(delegate);
     slot.stamp = seq;
 }
 
-void CallbackCenter::SetCallbackInner(IVumoLiveCallback* callback, uint32_t seq) {
-    SetSlot(m_live, m_liveMutex, callback, seq);
-}
-void CallbackCenter::SetCallbackInner(IVumoLiveCallback2* callback, uint32_t seq) {
-    SetSlot(m_live2, m_liveMutex, callback, seq);
-}
-void CallbackCenter::SetCallbackInner(IVumoAudioRecordCallback* callback, uint32_t seq) {
-    SetSlot(m_audioRecord, m_audioRecord.mutex, callback, seq);
-}
-void CallbackCenter::SetCallbackInner(IVumoVideoRenderCallback* callback, uint32_t seq) {
-    SetSlot(m_videoRender, m_videoRender.mutex, callback, seq);
-}
-void CallbackCenter::SetCallbackInner(IVumoLiveEventCallback* callback, uint32_t seq) {
-    SetSlot(m_liveEvent, m_liveEvent.mutex, callback, seq);
-}
-void CallbackCenter::SetCallbackInner(IVumoDeviceStateCallback* callback, uint32_t seq) {
-    SetSlot(m_deviceState, m_deviceState.mutex, callback, seq);
-}
 void CallbackCenter::SetInitDoneDelegate(InitDoneDelegate delegate, uint32_t seq) {
-    SetSlot(m_initDone, m_initDone.mutex, std::move(delegate), seq);
+    SetDelegate(m_initDone, std::move(delegate), seq);
 }
 void CallbackCenter::SetDomainNameDelegate(DomainNameDelegate delegate, uint32_t seq) {
-    SetSlot(m_domainName, m_domainName.mutex, std::move(delegate), seq);
+    SetDelegate(m_domainName, std::move(delegate), seq);
 }
 void CallbackCenter::SetCACertDelegate(CACertDelegate delegate, uint32_t seq) {
-    SetSlot(m_caCert, m_caCert.mutex, std::move(delegate), seq);
+    SetDelegate(m_caCert, std::move(delegate), seq);
 }
 void CallbackCenter::SetNetTypeDelegate(NetTypeDelegate delegate, uint32_t seq) {
-    SetSlot(m_netType, m_netType.mutex, std::move(delegate), seq);
+    SetDelegate(m_netType, std::move(delegate), seq);
 }
 
 template <typename T, typename... Args>
-void CallbackCenter::CallDelegate(Slot<T>& slot, Args&&... args) {
+void CallbackCenter::CallDelegate(Delegate<T>& slot, Args&&... args) {
     std::lock_guard lock(slot.mutex);
     // The copy survives a delegate that replaces itself.
-    if (const T delegate = slot.value) delegate(std::forward<Args>(args)...);
+    if (const T delegate = slot.function) delegate(std::forward<Args>(args)...);
 }
 
 template <typename Call>
 void CallbackCenter::CallLive(Call&& call) {
-    std::lock_guard lock(m_liveMutex);
-    if (IVumoLiveCallback* callback = m_live2.value)
-        call(*callback);
-    else if (IVumoLiveCallback* older = m_live.value)
-        call(*older);
+    bool isHeard = false;
+    m_live2.Run([&](IVumoLiveCallback2& callback) {
+        isHeard = true;
+        call(callback);
+    });
+    if (!isHeard) m_live.Run(call);
 }
 
 void CallbackCenter::OnPlayStateUpdate(const char* userID, const char* channelID,
@@ -136,20 +140,23 @@ void CallbackCenter::OnPublishStateUpdate(const char* userID, const char* channe
                                           VumoAVAPIState state, const char* streamID,
                                           const VumoStreamInfo& info, int seq,
                                           PublishChannelIndex index) {
-    std::lock_guard lock(m_liveMutex);
-    if (IVumoLiveCallback2* callback = m_live2.value)
-        callback->OnPublishStateUpdate(state, streamID, seq, info, index);
-    else if (IVumoLiveCallback* older = m_live.value)
-        older->OnPublishStateUpdate(userID, channelID, state, streamID);
+    if (m_live2.Get())
+        m_live2.Run([&](IVumoLiveCallback2& callback) {
+            callback.OnPublishStateUpdate(state, streamID, seq, info, index);
+        });
+    else
+        m_live.Run([&](IVumoLiveCallback& callback) {
+            callback.OnPublishStateUpdate(userID, channelID, state, streamID);
+        });
 }
 
 void CallbackCenter::OnPlayQulityUpdate(const char* streamID, const PlayQuality& quality) {
-    std::lock_guard lock(m_liveMutex);
-    if (IVumoLiveCallback2* callback = m_live2.value)
-        return callback->OnPlayQulityUpdate(streamID, quality);
-    if (IVumoLiveCallback* older = m_live.value) older->OnPlayQulityUpdate(streamID, quality);
-    if (IVumoLiveCallback* older = m_live.value)
-        older->OnPlayQualityLegacy(streamID, quality.quality, quality.fps, quality.videoKbps);
+    const bool isNewer = m_live2.Get() != nullptr;
+    CallLive([&](IVumoLiveCallback& callback) { callback.OnPlayQulityUpdate(streamID, quality); });
+    if (isNewer) return;
+    m_live.Run([&](IVumoLiveCallback& callback) {
+        callback.OnPlayQualityLegacy(streamID, quality.quality, quality.fps, quality.videoKbps);
+    });
 }
 
 void CallbackCenter::OnAVEngineStop() {
@@ -157,121 +164,102 @@ void CallbackCenter::OnAVEngineStop() {
 }
 
 void CallbackCenter::OnRecordBegin(const char* streamID, const char* path) {
-    IVumoLiveCallback2* callback = m_live2.value;
     TV_LOG(ESYSLOG_NOTICE,
            "[CallbackCenter::OnRecordBegin], pszStreamID = %s, pszPath = %s, "
            "m_pCallback2 = %p",
-           Text(streamID), Text(path), static_cast<void*>(callback));
-    if (callback) callback->OnRecordBegin(streamID, path);
+           Text(streamID), Text(path), m_live2.Get());
+    m_live2.Run([&](auto& callback) { callback.OnRecordBegin(streamID, path); });
 }
 
 void CallbackCenter::OnRecordEnd(const char* streamID, const char* path, int reason) {
-    IVumoLiveCallback2* callback = m_live2.value;
     TV_LOG(ESYSLOG_NOTICE,
            "[CallbackCenter::OnRecordEnd], pszStreamID = %s, pszPath = %s, reason = %d, "
            "m_pCallback2 = %p",
-           Text(streamID), Text(path), reason, static_cast<void*>(callback));
-    if (callback) callback->OnRecordEnd(streamID, path, reason);
+           Text(streamID), Text(path), reason, m_live2.Get());
+    m_live2.Run([&](auto& callback) { callback.OnRecordEnd(streamID, path, reason); });
 }
 
 void CallbackCenter::OnRecordVideoSizeChanged(const char* streamID, int width, int height) {
-    IVumoLiveCallback2* callback = m_live2.value;
     TV_LOG(ESYSLOG_NOTICE,
            "[CallbackCenter::OnRecordVideoSizeChanged], pszStreamID = %s, wdith = %d, "
            "height = %d, m_pCallback2 = %p",
-           Text(streamID), width, height, static_cast<void*>(callback));
-    if (callback) callback->OnRecordVideoSizeChanged(streamID, width, height);
+           Text(streamID), width, height, m_live2.Get());
+    m_live2.Run(
+        [&](auto& callback) { callback.OnRecordVideoSizeChanged(streamID, width, height); });
 }
 
 void CallbackCenter::OnRecordRemoteMicOperation(const char* streamID, int operation, int reason) {
-    IVumoLiveCallback2* callback = m_live2.value;
     TV_LOG(ESYSLOG_NOTICE,
            "[CallbackCenter::OnRecordRemoteMicOperation], pszStreamID = %s, operation = %d, "
            "reason = %d, m_pCallback2 = %p",
-           Text(streamID), operation, reason, static_cast<void*>(callback));
-    if (callback) callback->OnRecordRemoteMicOperation(streamID, operation, reason);
+           Text(streamID), operation, reason, m_live2.Get());
+    m_live2.Run(
+        [&](auto& callback) { callback.OnRecordRemoteMicOperation(streamID, operation, reason); });
 }
 
 void CallbackCenter::OnRecordFilePath(const char* streamID, const char* path, int kind,
                                       unsigned first, unsigned second) {
-    if (IVumoLiveCallback2* callback = m_live2.value)
-        callback->OnRecordFilePath(streamID, path, kind, first, second);
+    m_live2.Run(
+        [&](auto& callback) { callback.OnRecordFilePath(streamID, path, kind, first, second); });
 }
 
 void CallbackCenter::OnExternalRecordEnd(int engineChannel, const char* path, int reason) {
-    IVumoLiveCallback2* callback = m_live2.value;
     const int channel = engineChannel - GetEngineMaxChannels();
     TV_LOG(ESYSLOG_NOTICE,
            "[CallbackCenter::OnExternalRecordEnd], channel = %d, pszPath = %s, reason = %d, "
            "m_pCallback2 = %p",
-           channel, Text(path), reason, static_cast<void*>(callback));
-    if (callback) callback->OnExternalRecordEnd(channel, path, reason);
+           channel, Text(path), reason, m_live2.Get());
+    m_live2.Run([&](auto& callback) { callback.OnExternalRecordEnd(channel, path, reason); });
 }
 
 void CallbackCenter::OnExternalVideoSource(int channel, AVE::CExternalDataSource* source) {
-    if (IVumoLiveCallback2* callback = m_live2.value)
-        callback->OnExternalVideoSource(channel, source);
-    if (IVumoLiveCallback2* callback = m_live2.value)
-        callback->OnExternalMediaDataSource(channel, source);
+    m_live2.Run([&](auto& callback) { callback.OnExternalVideoSource(channel, source); });
+    m_live2.Run([&](auto& callback) { callback.OnExternalMediaDataSource(channel, source); });
 }
 
 void CallbackCenter::OnRecordData(const char* streamID, const void* data, unsigned length) {
     MediaThreadScope onMediaThread;
-    if (IVumoLiveCallback2* callback = m_live2.value)
-        callback->OnRecordData(streamID, data, length);
+    m_live2.Run([&](auto& callback) { callback.OnRecordData(streamID, data, length); });
 }
 
 void CallbackCenter::OnRecordSeek(const char* streamID, long long offset, int whence) {
     MediaThreadScope onMediaThread;
-    if (IVumoLiveCallback2* callback = m_live2.value)
-        callback->OnRecordSeek(streamID, offset, whence);
+    m_live2.Run([&](auto& callback) { callback.OnRecordSeek(streamID, offset, whence); });
 }
 
 void CallbackCenter::OnVideoDataCallback(const uint8_t* data, int length, int channel, int width,
                                          int height, int format) {
     MediaThreadScope onMediaThread;
-    std::lock_guard lock(m_videoRender.mutex);
-    if (IVumoVideoRenderCallback* callback = m_videoRender.value)
-        callback->OnVideoDataCallback(data, length, channel, width, height, format);
+    m_videoRender.Run([&](auto& callback) {
+        callback.OnVideoDataCallback(data, length, channel, width, height, format);
+    });
 }
 
 void CallbackCenter::OnVideoDataCallback2(uint8_t** planes, int* lengths, int channel, int width,
                                           int height, int* strides, int format) {
     MediaThreadScope onMediaThread;
-    std::lock_guard lock(m_videoRender.mutex);
-    if (IVumoVideoRenderCallback* callback = m_videoRender.value)
-        callback->OnVideoDataCallback2(planes, lengths, channel, width, height, strides, format);
+    m_videoRender.Run([&](auto& callback) {
+        callback.OnVideoDataCallback2(planes, lengths, channel, width, height, strides, format);
+    });
 }
 
 void CallbackCenter::OnChannelAudioData(int channel, const AVE::ChannelAudioFrame* frame) {
     MediaThreadScope onMediaThread;
-    std::lock_guard lock(m_audioRecord.mutex);
-    if (IVumoAudioRecordCallback* callback = m_audioRecord.value)
-        callback->OnChannelAudioData(channel, frame);
+    m_audioRecord.Run([&](auto& callback) { callback.OnChannelAudioData(channel, frame); });
 }
 
 void CallbackCenter::OnOrbexEvent(int event, EventInfo* info) {
     TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnOrbexEvent] event: %d", event);
-    std::lock_guard lock(m_liveEvent.mutex);
-    if (IVumoLiveEventCallback* callback = m_liveEvent.value) callback->OnOrbexEvent(event, info);
+    m_liveEvent.Run([&](auto& callback) { callback.OnOrbexEvent(event, info); });
 }
 
 void CallbackCenter::OnInitDone(int error) {
     TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnInitDone] error: %d", error);
     CallDelegate(m_initDone, error);
     if (m_initResultDelivered.exchange(true)) return;
-    std::lock_guard lock(m_liveMutex);
-    if (IVumoLiveCallback2* callback = m_live2.value) {
-        TV_LOG(ESYSLOG_NOTICE, "KEY_COMMON [CallbackCenter::OnInitDone] callback2 OnInitSDK %d",
-               error);
-        callback->OnInitSDK(error);
-    } else if (IVumoLiveCallback* older = m_live.value) {
-        TV_LOG(ESYSLOG_NOTICE, "KEY_COMMON [CallbackCenter::OnInitDone] callback OnInitSDK %d",
-               error);
-        older->OnInitSDK(error);
-    } else {
+    if (!m_live.Get() && !m_live2.Get())
         TV_LOG(ESYSLOG_WARNING, "[CallbackCenter::OnInitDone] NO CALLBACK");
-    }
+    CallLive([&](IVumoLiveCallback& callback) { callback.OnInitSDK(error); });
 }
 
 void CallbackCenter::OnDomainNameUpdated(const std::string& main, const std::string& backup,

@@ -1,9 +1,8 @@
 // The application's AV callbacks and the upper layers' delegates, and the only road to them.
 //
-// Registrations carry growing numbers: one that was overtaken by a newer one is dropped. A callback
-// runs under its slot's lock, so after a registration returned the former interface is no longer
-// called; it may register, or stop the SDK, from inside. Record relays take no lock, since the
-// engine's threads must not wait for "mt".
+// Registrations carry growing numbers: one that was overtaken by a newer one is dropped. No lock is
+// held while the application runs. Taking an interface back waits until it is no longer called,
+// except from inside a callback.
 #pragma once
 
 #include <atomic>
@@ -13,6 +12,7 @@
 #include <string>
 #include <utility>
 
+#include "base/callback_slot.h"
 #include "tivora/av_callbacks.h"
 
 namespace VUMO::AV {
@@ -83,38 +83,35 @@ public:
     void OnNetTypeChanged(int netType);
 
 private:
-    // Recursive, so that a callback may come back into the centre.
+    template <typename Interface>
+    static void SetInterface(BASE::CallbackSlot<Interface>& slot, Interface* callback,
+                             uint32_t seq);
+
+    // Recursive, so that a delegate may come back into the centre.
     template <typename T>
-    struct Slot {
+    struct Delegate {
         std::recursive_mutex mutex;
         uint32_t stamp = 0;
-        T value{};
+        T function;
     };
     template <typename T>
-    struct Slot<T*> {
-        std::recursive_mutex mutex;
-        uint32_t stamp = 0;
-        std::atomic<T*> value{nullptr};
-    };
-    template <typename T, typename Value>
-    static void SetSlot(Slot<T>& slot, std::recursive_mutex& mutex, Value value, uint32_t seq);
+    static void SetDelegate(Delegate<T>& slot, T delegate, uint32_t seq);
     template <typename T, typename... Args>
-    static void CallDelegate(Slot<T>& slot, Args&&... args);
+    static void CallDelegate(Delegate<T>& slot, Args&&... args);
     template <typename Call>
     void CallLive(Call&& call);
 
     std::atomic<bool> m_initResultDelivered{false};
-    std::recursive_mutex m_liveMutex;  // both live slots
-    Slot<IVumoLiveCallback*> m_live;
-    Slot<IVumoLiveCallback2*> m_live2;
-    Slot<IVumoAudioRecordCallback*> m_audioRecord;
-    Slot<IVumoVideoRenderCallback*> m_videoRender;
-    Slot<IVumoLiveEventCallback*> m_liveEvent;
-    Slot<IVumoDeviceStateCallback*> m_deviceState;
-    Slot<InitDoneDelegate> m_initDone;
-    Slot<DomainNameDelegate> m_domainName;
-    Slot<CACertDelegate> m_caCert;
-    Slot<NetTypeDelegate> m_netType;
+    BASE::CallbackSlot<IVumoLiveCallback> m_live{"CallbackCenter"};
+    BASE::CallbackSlot<IVumoLiveCallback2> m_live2{"CallbackCenter"};
+    BASE::CallbackSlot<IVumoAudioRecordCallback> m_audioRecord{"CallbackCenter"};
+    BASE::CallbackSlot<IVumoVideoRenderCallback> m_videoRender{"CallbackCenter"};
+    BASE::CallbackSlot<IVumoLiveEventCallback> m_liveEvent{"CallbackCenter"};
+    BASE::CallbackSlot<IVumoDeviceStateCallback> m_deviceState{"CallbackCenter"};
+    Delegate<InitDoneDelegate> m_initDone;
+    Delegate<DomainNameDelegate> m_domainName;
+    Delegate<CACertDelegate> m_caCert;
+    Delegate<NetTypeDelegate> m_netType;
 };
 
 }  // namespace VUMO::AV

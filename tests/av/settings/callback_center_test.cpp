@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <future>
+#include <thread>
 
 #include "av/settings/engine_setting.h"
 #include "support/av_context.h"
@@ -90,6 +91,30 @@ TEST(CallbackCenter, ACallbackMayComeBackIntoTheCentre) {
     EXPECT_CALL(newer, OnAVEngineStop);
     center.OnInitDone(0);
     center.OnAVEngineStop();
+}
+
+// The application frees its object once it has taken it back.
+TEST(CallbackCenter, TakingBackWaitsForWhatStillRuns) {
+    CallbackCenter center;
+    testing::NiceMock<Newer> newer;
+    center.SetCallbackInner(&newer, 1);
+    std::promise<void> entered, leave;
+    std::atomic<bool> hasReturned{false};
+    EXPECT_CALL(newer, OnExternalRecordEnd).WillOnce([&](auto&&...) {
+        entered.set_value();
+        leave.get_future().wait();
+        hasReturned = true;
+    });
+    std::thread media([&] { center.OnExternalRecordEnd(1, "", 0); });
+    entered.get_future().wait();
+    std::thread release([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        leave.set_value();
+    });
+    center.SetCallbackInner(static_cast<IVumoLiveCallback2*>(nullptr), 2);
+    EXPECT_TRUE(hasReturned);
+    media.join();
+    release.join();
 }
 
 TEST(CallbackCenter, CountsExternalChannelsFromZero) {
