@@ -21,7 +21,6 @@ constexpr char kTag[] = "Setting";
 struct ProcessSetting {
     std::mutex mutex;
     std::string logPaths[3];
-    std::atomic<uint32_t> bizType{0};
 };
 
 ProcessSetting& Process() {
@@ -43,10 +42,6 @@ int64_t UptimeSec() {
 
 }  // namespace
 
-Setting::Setting()
-    : m_mainDomain(GetServiceValues().mainDomain),
-      m_flexibleDomain(GetServiceValues().flexibleDomain) {}
-
 bool Setting::Init(uint32_t appID, const AppSignature& signature) {
     SetTokenSalt(GetServiceValues().tokenSalt.c_str());
     InitMediaServers();
@@ -62,13 +57,9 @@ bool Setting::Init(uint32_t appID, const AppSignature& signature) {
         m_playCalc = {};
         m_publishCalc = {};
         m_domainIps.clear();
-        m_useSpecificDomain = false;
-        m_readDomain.clear();
-        m_writeDomain.clear();
-        m_reportDomain.clear();
     }
     TV_LOG(ESYSLOG_NOTICE, "[Setting::Init], app id: %u", appID);
-    UpdateUrlsIfInited();
+    InitServiceUrls(appID);
     return true;
 }
 
@@ -84,7 +75,7 @@ bool Setting::Uninit() {
     // The next initialisation data must find a change, or no charge sample is taken again.
     chargeInfoReportCycle.Reset();
     m_networkConnected = true;
-    m_useHttps = true;
+    UninitServiceUrls();
     std::lock_guard lock(m_mutex);
     m_appID = 0;
     m_signature.clear();
@@ -252,13 +243,6 @@ std::string Setting::GetNextLogFilePath() {
 }
 std::string Setting::GetLastLogFilePath() {
     return GetLogPath(2);
-}
-
-void Setting::SetBizType(uint32_t type) {
-    Process().bizType = type;
-}
-uint32_t Setting::GetBizType() {
-    return Process().bizType;
 }
 
 }  // namespace VUMO::AV

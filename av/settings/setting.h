@@ -13,18 +13,15 @@
 #include <string>
 #include <vector>
 
-#include "av/settings/media_server_setting.h"
-#include "av/settings/service_values.h"
+#include "av/settings/service_url_setting.h"
 #include "av/settings/setting_tunables.h"
 
 namespace VUMO::AV {
 
 using AppSignature = std::vector<uint8_t>;
 
-class Setting : public SettingTunables, public MediaServerSetting {
+class Setting : public SettingTunables, public ServiceUrlSetting {
 public:
-    Setting();
-
     bool Init(uint32_t appID, const AppSignature& signature);
     bool Uninit();  // user, URLs, domains and environment survive
 
@@ -43,42 +40,6 @@ public:
     uint32_t GetVideoWidth() const { return 640; }
     uint32_t GetVideoHeight() const { return 360; }
     std::string GetRegionID() const { return {}; }  // nothing assigns regions in this edition
-
-    // Environment and domains. Each change rebuilds the URLs.
-    void SetUseTestEnv(bool test);
-    bool GetUseTestEnv() const;
-    void SetUseAlphaEnv(bool alpha);
-    void SetMainDomain(const std::string& main, const std::string& backup, bool useHttps);
-    std::string GetMainDomain() const;
-    std::string GetBackupDomain() const;
-    bool IsHttps() const { return m_useHttps; }
-    void EnableHttps(bool enable);  // never switches it off
-    // Domains that replace the built heartbeat, base and report hosts.
-    void SetSpecificDomain(const std::string& read, const std::string& write,
-                           const std::string& report);
-    // Answers the resulting switch: on needs a write domain.
-    bool SetUsingSpecificDomain(bool use);
-    // False: no such region. Otherwise domain is set when the test environment has one for it.
-    bool GetTestDomainOfRegion(const std::string& region, std::string& domain);
-
-    // The configuration service.
-    void SetFlexibleDomain(const std::string& domain);
-    std::string GetFlexibleDomain() const;
-    bool IsDefaultFlexibleDomain() const;
-    std::string GetFlexibleHttpUrl() const;
-    std::string GetFlexibleHttpsUrl() const;
-    std::string GetRootCertName() const;  // local pattern key of the certificate data
-
-    // Service URLs. The backup ones are empty without a backup domain.
-    std::string GetBaseUrl() const;
-    std::string GetHbBaseUrl() const;
-    std::string GetReportBaseUrl() const;
-    std::string GetBackupBaseUrl() const;
-    std::string GetBackupHbBaseUrl() const;
-    std::string GetBackupReportBaseUrl() const;
-    void UpdateBaseUrl();
-    // Whether the URL leads to the service itself: to one of the hosts above or of its domains.
-    bool IsServiceUrl(const std::string& url) const;
 
     // Network and time.
     void SetNetworkConnected(bool connected);  // raises the network-connected signal
@@ -113,20 +74,14 @@ public:
     void SetDeviceReporter(DeviceReporter reporter);
 
     // Log files: the one written when logging started, and the two that follow in rotation. They
-    // and the business type belong to the process and outlive the object.
+    // belong to the process and outlive the object.
     static void SetLogFilePaths(const std::string& current, const std::string& next,
                                 const std::string& last);
     static std::string GetLogFilePath();
     static std::string GetNextLogFilePath();
     static std::string GetLastLogFilePath();
-    // 2 selects the "rtv" variant of the service. Takes effect at the next URL rebuild.
-    static void SetBizType(uint32_t type);
-    static uint32_t GetBizType();
 
 private:
-    ServiceUrls OnlineUrls(const std::string& domain) const;
-    void BuildServiceUrls();
-    void UpdateUrlsIfInited();
     std::string Copy(const std::string& text) const;
 
     mutable std::mutex m_mutex;  // guards everything below that is no atomic
@@ -134,15 +89,6 @@ private:
     AppSignature m_signature;
     std::string m_secret;
     std::string m_userID, m_userName, m_platform;
-
-    bool m_testEnv = false;
-    bool m_alphaEnv = false;
-    std::string m_mainDomain, m_backupDomain, m_flexibleDomain;
-    std::string m_readDomain, m_writeDomain, m_reportDomain;
-    bool m_useSpecificDomain = false;
-    std::string m_testRegion;
-    ServiceUrls m_urls, m_backupUrls;
-    std::string m_flexibleHttpUrl, m_flexibleHttpsUrl;
 
     std::atomic<bool> m_networkConnected{true};
     bool m_serverTimeKnown = false;

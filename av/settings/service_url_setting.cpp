@@ -1,5 +1,5 @@
-// The service's URLs, built from environment, business type, application and domains.
-#include "av/settings/setting.h"
+#include "av/settings/service_url_setting.h"
+
 #include "base/log.h"
 #include "base/names.h"
 #include "base/url.h"
@@ -16,17 +16,53 @@ ServiceUrls BuildUrls(const std::string& prefix, const ServiceUrls& labels,
             prefix + labels.report + domain};
 }
 
+// Belongs to the process and outlives every object.
+std::atomic<uint32_t> g_bizType{0};
+
 void LogVariant(const char* name) {
     TV_LOG(ESYSLOG_NOTICE, "[Setting::%s]", name);
 }
 
 }  // namespace
 
-void Setting::UpdateUrlsIfInited() {
+ServiceUrlSetting::ServiceUrlSetting()
+    : m_mainDomain(GetServiceValues().mainDomain),
+      m_flexibleDomain(GetServiceValues().flexibleDomain) {}
+
+void ServiceUrlSetting::InitServiceUrls(uint32_t appID) {
+    {
+        std::lock_guard lock(m_mutex);
+        m_appID = appID;
+        m_useSpecificDomain = false;
+        m_readDomain.clear();
+        m_writeDomain.clear();
+        m_reportDomain.clear();
+    }
+    UpdateUrlsIfInited();
+}
+
+void ServiceUrlSetting::UninitServiceUrls() {
+    m_appID = 0;
+    m_useHttps = true;
+}
+
+std::string ServiceUrlSetting::Copy(const std::string& text) const {
+    std::lock_guard lock(m_mutex);
+    return text;
+}
+
+void ServiceUrlSetting::SetBizType(uint32_t type) {
+    g_bizType = type;
+}
+uint32_t ServiceUrlSetting::GetBizType() {
+    return g_bizType;
+}
+
+void ServiceUrlSetting::UpdateUrlsIfInited() {
     if (m_appID != 0) UpdateBaseUrl();
 }
 
-void Setting::UpdateBaseUrl() {
+void ServiceUrlSetting::UpdateBaseUrl() {
     std::lock_guard lock(m_mutex);
     LogVariant("SetupFlexibleUrl");
     const std::string flexible = "://" + m_flexibleDomain + (m_testEnv ? "/test/" : "/online/") +
@@ -43,7 +79,7 @@ void Setting::UpdateBaseUrl() {
            m_urls.report.c_str(), m_backupUrls.report.c_str(), m_flexibleHttpUrl.c_str());
 }
 
-void Setting::BuildServiceUrls() {
+void ServiceUrlSetting::BuildServiceUrls() {
     const ServiceValues& service = GetServiceValues();
     const bool rtv = GetBizType() == kBizRtv;
     if (m_alphaEnv) {
@@ -68,14 +104,14 @@ void Setting::BuildServiceUrls() {
     if (!m_reportDomain.empty()) m_urls.report = "http://" + m_reportDomain;
 }
 
-ServiceUrls Setting::OnlineUrls(const std::string& domain) const {
+ServiceUrls ServiceUrlSetting::OnlineUrls(const std::string& domain) const {
     const std::string scheme = m_useHttps ? "https://" : "http://";
     const std::string word = GetBizType() == kBizRtv ? "rtv" : "live";
     return BuildUrls(scheme + word + std::to_string(m_appID), GetServiceValues().onlineLabels,
                      domain);
 }
 
-void Setting::SetUseTestEnv(bool test) {
+void ServiceUrlSetting::SetUseTestEnv(bool test) {
     {
         std::lock_guard lock(m_mutex);
         m_testEnv = test;
@@ -83,12 +119,12 @@ void Setting::SetUseTestEnv(bool test) {
     UpdateUrlsIfInited();
 }
 
-bool Setting::GetUseTestEnv() const {
+bool ServiceUrlSetting::GetUseTestEnv() const {
     std::lock_guard lock(m_mutex);
     return m_testEnv;
 }
 
-void Setting::SetUseAlphaEnv(bool alpha) {
+void ServiceUrlSetting::SetUseAlphaEnv(bool alpha) {
     {
         std::lock_guard lock(m_mutex);
         m_alphaEnv = alpha;
@@ -96,7 +132,8 @@ void Setting::SetUseAlphaEnv(bool alpha) {
     UpdateUrlsIfInited();
 }
 
-void Setting::SetMainDomain(const std::string& main, const std::string& backup, bool useHttps) {
+void ServiceUrlSetting::SetMainDomain(const std::string& main, const std::string& backup,
+                                      bool useHttps) {
     TV_LOG(ESYSLOG_NOTICE, "[Setting::SetMainDomain] main: %s, backup: %s, useHttps: %d",
            main.c_str(), backup.c_str(), useHttps);
     {
@@ -108,20 +145,20 @@ void Setting::SetMainDomain(const std::string& main, const std::string& backup, 
     UpdateUrlsIfInited();
 }
 
-std::string Setting::GetMainDomain() const {
+std::string ServiceUrlSetting::GetMainDomain() const {
     return Copy(m_mainDomain);
 }
-std::string Setting::GetBackupDomain() const {
+std::string ServiceUrlSetting::GetBackupDomain() const {
     return Copy(m_backupDomain);
 }
 
-void Setting::EnableHttps(bool enable) {
+void ServiceUrlSetting::EnableHttps(bool enable) {
     if (!enable || m_useHttps.exchange(true)) return;
     UpdateUrlsIfInited();
 }
 
-void Setting::SetSpecificDomain(const std::string& read, const std::string& write,
-                                const std::string& report) {
+void ServiceUrlSetting::SetSpecificDomain(const std::string& read, const std::string& write,
+                                          const std::string& report) {
     TV_LOG(ESYSLOG_NOTICE, "%s, read: %s, write: %s, report: %s", "SetSpecificDomain", read.c_str(),
            write.c_str(), report.c_str());
     {
@@ -133,7 +170,7 @@ void Setting::SetSpecificDomain(const std::string& read, const std::string& writ
     UpdateUrlsIfInited();
 }
 
-bool Setting::SetUsingSpecificDomain(bool use) {
+bool ServiceUrlSetting::SetUsingSpecificDomain(bool use) {
     {
         std::lock_guard lock(m_mutex);
         use = use && !m_writeDomain.empty();
@@ -144,7 +181,7 @@ bool Setting::SetUsingSpecificDomain(bool use) {
     return use;
 }
 
-bool Setting::GetTestDomainOfRegion(const std::string& region, std::string& domain) {
+bool ServiceUrlSetting::GetTestDomainOfRegion(const std::string& region, std::string& domain) {
     std::lock_guard lock(m_mutex);
     if (!m_testEnv) return true;
     m_testRegion = region;
@@ -154,7 +191,7 @@ bool Setting::GetTestDomainOfRegion(const std::string& region, std::string& doma
     return true;
 }
 
-void Setting::SetFlexibleDomain(const std::string& domain) {
+void ServiceUrlSetting::SetFlexibleDomain(const std::string& domain) {
     {
         std::lock_guard lock(m_mutex);
         m_flexibleDomain = domain;
@@ -162,46 +199,46 @@ void Setting::SetFlexibleDomain(const std::string& domain) {
     UpdateUrlsIfInited();
 }
 
-std::string Setting::GetFlexibleDomain() const {
+std::string ServiceUrlSetting::GetFlexibleDomain() const {
     return Copy(m_flexibleDomain);
 }
 
-bool Setting::IsDefaultFlexibleDomain() const {
+bool ServiceUrlSetting::IsDefaultFlexibleDomain() const {
     std::lock_guard lock(m_mutex);
     return m_flexibleDomain == GetServiceValues().flexibleDomain;
 }
 
-std::string Setting::GetFlexibleHttpUrl() const {
+std::string ServiceUrlSetting::GetFlexibleHttpUrl() const {
     return Copy(m_flexibleHttpUrl);
 }
-std::string Setting::GetFlexibleHttpsUrl() const {
+std::string ServiceUrlSetting::GetFlexibleHttpsUrl() const {
     return Copy(m_flexibleHttpsUrl);
 }
 
-std::string Setting::GetRootCertName() const {
+std::string ServiceUrlSetting::GetRootCertName() const {
     return IsDefaultFlexibleDomain() ? "root_cert" : "root_cert_all";
 }
 
-std::string Setting::GetBaseUrl() const {
+std::string ServiceUrlSetting::GetBaseUrl() const {
     return Copy(m_urls.base);
 }
-std::string Setting::GetHbBaseUrl() const {
+std::string ServiceUrlSetting::GetHbBaseUrl() const {
     return Copy(m_urls.heartbeat);
 }
-std::string Setting::GetReportBaseUrl() const {
+std::string ServiceUrlSetting::GetReportBaseUrl() const {
     return Copy(m_urls.report);
 }
-std::string Setting::GetBackupBaseUrl() const {
+std::string ServiceUrlSetting::GetBackupBaseUrl() const {
     return Copy(m_backupUrls.base);
 }
-std::string Setting::GetBackupHbBaseUrl() const {
+std::string ServiceUrlSetting::GetBackupHbBaseUrl() const {
     return Copy(m_backupUrls.heartbeat);
 }
-std::string Setting::GetBackupReportBaseUrl() const {
+std::string ServiceUrlSetting::GetBackupReportBaseUrl() const {
     return Copy(m_backupUrls.report);
 }
 
-bool Setting::IsServiceUrl(const std::string& url) const {
+bool ServiceUrlSetting::IsServiceUrl(const std::string& url) const {
     const std::string host = ::GetBaseUrl(url).str();
     if (host.empty()) return false;
     std::lock_guard lock(m_mutex);
