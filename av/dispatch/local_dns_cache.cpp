@@ -113,6 +113,7 @@ HostAddresses LocalDNSCache::DNSResolve(const std::string& domain, bool* isFromC
         return {{domain, FamilyOf(domain)}};
     }
 
+    HostAddresses answer;
     bool isHit = false, mustWait = true;
     {
         std::lock_guard lock(m_mutex);
@@ -122,6 +123,7 @@ HostAddresses LocalDNSCache::DNSResolve(const std::string& domain, bool* isFromC
             // A resolver that is of no help isn't waited for again while there is another answer.
             mustWait =
                 !isHit && (!item->second.isLookupUseless || item->second.backup.Lines().empty());
+            if (!mustWait) answer = item->second.Answer();  // the look-up below is for the next one
         }
     }
     const std::shared_ptr<Lookup> lookup = StartLookup(domain);
@@ -141,8 +143,7 @@ HostAddresses LocalDNSCache::DNSResolve(const std::string& domain, bool* isFromC
         }
     }
 
-    HostAddresses answer;
-    {
+    if (mustWait) {
         std::lock_guard lock(m_mutex);
         const auto item = m_items.find(domain);
         if (item != m_items.end()) {
