@@ -28,9 +28,14 @@ template <class Sample>
 void CSpeedLogger::AddSample(Sample sample) {
     BASE::CVumoQueueRunner::PostTask(
         &m_runner,
-        [this, sample = std::move(sample)] {
+        // The settings may forget the sender before "dc" comes to this.
+        [this, sample = std::move(sample), sender = SpeedReportSender::Current()] {
             const bool isCharge = std::is_same_v<Sample, CChargeInfo>;
             if (!isCharge && m_waiting.size() > kMaxWaitingForQuality) return;
+            if (!m_report.SetSender(sender)) {
+                UploadIfDue(true);
+                m_report.SetSender(sender);
+            }
             m_report.Add(sample);
             UploadIfDue(false);
         },

@@ -57,6 +57,17 @@ void SetFigures(proto_speed_log::PlayQualityInfo& to, const std::array<uint32_t,
 
 }  // namespace
 
+SpeedReportSender SpeedReportSender::Current() {
+    const Setting& setting = GetSetting();
+    return {setting.GetAppID(), setting.GetAppSign(), setting.GetUserID()};
+}
+
+bool SpeedReport::SetSender(const SpeedReportSender& sender) {
+    if (m_sender.appID == 0) m_sender = {sender.appID, sender.signature, m_sender.userID};
+    if (m_sender.userID.empty()) m_sender.userID = sender.userID;
+    return m_sender.appID == sender.appID && m_sender.userID == sender.userID;
+}
+
 void SpeedReport::Take(uint32_t time, uint32_t size) {
     const Setting& setting = GetSetting();
     if (IsEmpty()) {
@@ -65,11 +76,6 @@ void SpeedReport::Take(uint32_t time, uint32_t size) {
     }
     m_beginTime = std::min(m_beginTime, time);
     m_size += size;
-    if (m_appID == 0) {
-        m_appID = setting.GetAppID();
-        m_signature = setting.GetAppSign();
-    }
-    if (m_userID.empty()) m_userID = setting.GetUserID();
 }
 
 void SpeedReport::Add(CChargeInfo sample) {
@@ -89,9 +95,7 @@ template void SpeedReport::AddQuality(Streams<CPublishQualityInfo>&, CPublishQua
 template void SpeedReport::AddQuality(Streams<CPlayQualityInfo>&, CPlayQualityInfo);
 
 bool SpeedReport::IsDue(uint32_t now) const {
-    const Setting& setting = GetSetting();
-    return m_size > kMaxSize || now - m_beginTime > kMaxAgeSec || m_appID != setting.GetAppID() ||
-           m_userID != setting.GetUserID();
+    return m_size > kMaxSize || now - m_beginTime > kMaxAgeSec;
 }
 
 // The first sample of a stream speaks for all of them.
@@ -126,12 +130,12 @@ void SpeedReport::WriteStreams(const Streams<Sample>& streams, AddStream addStre
 }
 
 std::string SpeedReport::ToPb(uint32_t& lastChargeTime) const {
-    if (m_appID == 0 || m_userID.empty()) return "";
+    if (m_sender.appID == 0 || m_sender.userID.empty()) return "";
     proto_speed_log::SpeedLogHead head;
-    head.set_report_id(ReportID(m_beginTime, m_appID, m_signature));
+    head.set_report_id(ReportID(m_beginTime, m_sender.appID, m_sender.signature));
     head.set_begin_time(m_beginTime);
-    head.set_app_id(m_appID);
-    head.set_user_id(m_userID);
+    head.set_app_id(m_sender.appID);
+    head.set_user_id(m_sender.userID);
     head.set_business_kind(m_bizType == 0 ? 1 : 2);
 
     proto_speed_log::QualityEvent event;

@@ -12,15 +12,25 @@
 
 namespace VUMO::AV {
 
+// Who reports, as the settings know him.
+struct SpeedReportSender {
+    static SpeedReportSender Current();
+    uint32_t appID = 0;
+    AppSignature signature;
+    std::string userID;
+};
+
 class SpeedReport {
 public:
     void Add(CChargeInfo sample);
     void Add(CPublishQualityInfo sample) { AddQuality(m_publishes, std::move(sample)); }
     void Add(CPlayQualityInfo sample) { AddQuality(m_plays, std::move(sample)); }
 
+    // Whose samples these are, as far as that wasn't known yet. False: they are somebody else's.
+    bool SetSender(const SpeedReportSender& sender);
+
     bool IsEmpty() const { return m_beginTime == kNoTime; }
     uint32_t BeginTime() const { return m_beginTime; }
-    // To be sent now, for the next sample may belong to another user or make it too big.
     bool IsDue(uint32_t now) const;
 
     // "" when nobody was logged in. `lastChargeTime`, of the report before, moves on to this one's.
@@ -40,9 +50,7 @@ private:
 
     uint32_t m_beginTime = kNoTime;
     uint32_t m_size = 0;
-    uint32_t m_appID = 0;
-    AppSignature m_signature;
-    std::string m_userID;
+    SpeedReportSender m_sender;
     uint32_t m_netType = 0;
     uint32_t m_bizType = 0;
     std::vector<CChargeInfo> m_charges;

@@ -16,6 +16,7 @@ protected:
     void SetUp() override {
         av.setting.Init(107, AppSignature(32, 'x'));
         av.setting.SetUserID("ann");
+        report.SetSender(SpeedReportSender::Current());
     }
     static standin::ReportService::PlayedReport Read(const std::string& packet) {
         standin::ReportService::PlayedReport report;
@@ -71,6 +72,7 @@ TEST_F(SpeedReportTest, TellsTheGapToTheReportBefore) {
     const struct { uint32_t last, gap; } cases[] = {{0, 0}, {900, 100}, {819, 0}, {1001, 0}};
     for (const auto& c : cases) {
         SpeedReport one;
+        one.SetSender(SpeedReportSender::Current());
         one.Add(CChargeInfo{.time = 1000});
         uint32_t last = c.last;
         EXPECT_EQ(Read(one.ToPb(last)).played.charges().gap(), c.gap) << c.last;
@@ -78,14 +80,13 @@ TEST_F(SpeedReportTest, TellsTheGapToTheReportBefore) {
     }
 }
 
-TEST_F(SpeedReportTest, IsSentWhenItIsFullOldOrSomebodyElses) {
+TEST_F(SpeedReportTest, IsSentWhenItIsFullOrOldAndBelongsToOneUser) {
     for (int i = 0; i < 85; ++i) report.Add(CChargeInfo{.time = 1000});
     EXPECT_FALSE(report.IsDue(1060));
     EXPECT_TRUE(report.IsDue(1061));
+    EXPECT_TRUE(report.SetSender(SpeedReportSender::Current()));
     av.setting.SetUserID("bob");
-    EXPECT_TRUE(report.IsDue(1000));
-    av.setting.SetUserID("ann");
-    EXPECT_FALSE(report.IsDue(1000));
+    EXPECT_FALSE(report.SetSender(SpeedReportSender::Current()));
     report.Add(CChargeInfo{.time = 1000});
     EXPECT_TRUE(report.IsDue(1000));
 }
