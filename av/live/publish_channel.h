@@ -54,7 +54,6 @@ public:
     void AddPublishTaskEvent(const char* name) const;
 
     bool IsOpen() const { return m_isOpen; }
-    PublishChannelState GetPublishState() const { return m_state; }
     const Request& GetRequest() const { return m_request; }
     uint32_t GetEventSeq() const { return m_info.eventSeq; }
     StreamAddresses::Servers GetKnownServers() const;

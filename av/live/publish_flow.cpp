@@ -52,17 +52,11 @@ PublishFlow::Slot* PublishFlow::Find(int index) {
 void PublishFlow::SetState(Slot& slot, PrePublishState state) {
     TV_LOG(ESYSLOG_NOTICE, "KEY_PUBLISH [CVumoLiveShow::SetPrePublishState], state: %s",
            PrePublishStateName(int(state)));
-    m_startedCount +=
-        int(state == PrePublishState::Started) - int(slot.state == PrePublishState::Started);
     slot.state = state;
     if (state == PrePublishState::WaitingSpeedTest)
         slot.channel.AddPublishTaskEvent("SpeedTestBegin");
     if (state == PrePublishState::StartingConnection)
         slot.channel.AddPublishTaskEvent("AnchorLoginBegin");
-}
-
-bool PublishFlow::IsPublishing() const {
-    return m_startedCount > 0;
 }
 
 StreamAddresses::Servers PublishFlow::GetKnownServers() const {

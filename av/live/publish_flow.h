@@ -2,7 +2,6 @@
 // the user in as anchor, and gives what that brings to the publish channel. On "mt".
 #pragma once
 
-#include <atomic>
 #include <memory>
 #include <string>
 #include <vector>
@@ -34,7 +33,6 @@ public:
 
     // Servers that publishes were led to, as a hint for plays.
     StreamAddresses::Servers GetKnownServers() const;
-    bool IsPublishing() const;  // any thread
 
 private:
     enum class PrePublishState : int {
@@ -61,7 +59,6 @@ private:
     AnchorSession& m_anchor;
     Pinger& m_pinger;
     std::vector<std::unique_ptr<Slot>> m_slots;  // by publish channel
-    std::atomic<int> m_startedCount{0};
     const std::shared_ptr<char> m_alive = std::make_shared<char>();
 };
 

@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 
 #include <algorithm>
+#include <span>
 
 #include "av/settings/av_context.h"
 #include "base/encoding.h"
@@ -29,30 +30,14 @@ std::string ReportID(uint32_t beginTime, uint32_t appID, const AppSignature& sig
     return digest;
 }
 
-void SetFigures(proto_speed_log::PublishQualityInfo& to, const std::array<uint32_t, 8>& f) {
-    to.set_figure_1(f[0]);
-    to.set_figure_2(f[1]);
-    to.set_figure_3(f[2]);
-    to.set_figure_4(f[3]);
-    to.set_figure_5(f[4]);
-    to.set_figure_6(f[5]);
-    to.set_figure_7(f[6]);
-    to.set_figure_100(f[7]);
-}
-
-void SetFigures(proto_speed_log::PlayQualityInfo& to, const std::array<uint32_t, 12>& f) {
-    to.set_figure_1(f[0]);
-    to.set_figure_2(f[1]);
-    to.set_figure_3(f[2]);
-    to.set_figure_4(f[3]);
-    to.set_figure_5(f[4]);
-    to.set_figure_6(f[5]);
-    to.set_figure_7(f[6]);
-    to.set_figure_8(f[7]);
-    to.set_figure_9(f[8]);
-    to.set_figure_10(f[9]);
-    to.set_figure_11(f[10]);
-    to.set_figure_100(f[11]);
+void SetFigures(proto_speed_log::QualitySample& to, std::span<const uint32_t> figures) {
+    using Sample = proto_speed_log::QualitySample;
+    static constexpr void (Sample::*kSetters[])(uint32_t) = {
+        &Sample::set_figure_1, &Sample::set_figure_2,  &Sample::set_figure_3, &Sample::set_figure_4,
+        &Sample::set_figure_5, &Sample::set_figure_6,  &Sample::set_figure_7, &Sample::set_figure_8,
+        &Sample::set_figure_9, &Sample::set_figure_10, &Sample::set_figure_11};
+    for (size_t i = 0; i + 1 < figures.size(); ++i) (to.*kSetters[i])(figures[i]);
+    to.set_figure_100(figures.back());
 }
 
 }  // namespace
@@ -119,13 +104,7 @@ void SpeedReport::WriteStreams(const Streams<Sample>& streams, AddStream addStre
         stream.set_address_kind(first.addressFlag == 0 ? 1 : 2);
         stream.set_room_id(first.roomID);
         stream.set_device_id(first.deviceID);
-        for (const Sample& sample : samples) {
-            if constexpr (std::is_same_v<Sample, CPlayQualityInfo>) {
-                SetFigures(*stream.add_play_quality_info(), sample.figures);
-            } else {
-                SetFigures(*stream.add_publish_quality_info(), sample.figures);
-            }
-        }
+        for (const Sample& sample : samples) SetFigures(*stream.add_samples(), sample.figures);
     }
 }
 

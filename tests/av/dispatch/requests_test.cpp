@@ -5,42 +5,15 @@
 #include <future>
 #include <set>
 
-#include "av/dispatch/av_world.h"
 #include "av/dispatch/http_request.h"
 #include "av/dispatch/pinger.h"
-#include "av/settings/service_values.h"
+#include "av/dispatch/service_fixture.h"
 #include "base/json.h"
-#include "service/library_secrets.h"
-#include "service/service_standin.h"
-#include "support/temp_folder.h"
 
 namespace VUMO::AV {
 namespace {
 
-class RequestsTest : public testing::Test {
-protected:
-    void SetUp() override {
-        ASSERT_TRUE(service.Start());
-        ServiceValues values = m_values;
-        values.alphaLiveUrls = {service.http.Url(), service.http.Url(), service.http.Url()};
-        SetServiceValues(values);
-    }
-    void TearDown() override { SetServiceValues(m_values); }
-
-    std::unique_ptr<AVWorld> NewWorld() {
-        auto world = std::make_unique<AVWorld>(folder.Path(), service.http.Host());
-        world->setting.SetUseAlphaEnv(true);
-        world->collector.uploadIntervalMs = 100;
-        world->Init();
-        return world;
-    }
-
-    test::TempFolder folder;
-    standin::ServiceStandin service{standin::SecretsOfLibrary(AVWorld::kAppId, AVWorld::kSign)};
-
-private:
-    const ServiceValues m_values = GetServiceValues();
-};
+using RequestsTest = ServiceFixture;
 
 class StatisticsTest : public RequestsTest {
 protected:

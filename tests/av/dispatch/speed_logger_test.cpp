@@ -3,32 +3,16 @@
 
 #include <set>
 
-#include "av/dispatch/av_world.h"
-#include "av/settings/service_values.h"
-#include "service/library_secrets.h"
-#include "service/service_standin.h"
-#include "support/temp_folder.h"
+#include "av/dispatch/service_fixture.h"
 
 namespace VUMO::AV {
 namespace {
 
-class SpeedLoggerTest : public testing::Test {
+class SpeedLoggerTest : public ServiceFixture {
 protected:
-    void SetUp() override {
-        ASSERT_TRUE(service.Start());
-        ServiceValues values = m_values;
-        values.alphaLiveUrls = {service.http.Url(), service.http.Url(), service.http.Url()};
-        SetServiceValues(values);
-    }
-    void TearDown() override { SetServiceValues(m_values); }
-
-    std::unique_ptr<AVWorld> NewWorld() {
-        auto world = std::make_unique<AVWorld>(folder.Path(), service.http.Host());
-        world->setting.SetUseAlphaEnv(true);
+    std::unique_ptr<AVWorld> NewWorldOfAnn() {
+        auto world = NewWorld();
         world->setting.SetUserID("ann");
-        CSpeedLogger& logger = world->collector.GetSpeedLogger();
-        logger.retryMs = logger.failedRetryMs = 50;
-        world->Init();
         return world;
     }
     static void Sample(AVWorld& world, const std::string& room) {
@@ -42,18 +26,12 @@ protected:
             rooms.insert(report.played.charges().room());
         return rooms;
     }
-
-    test::TempFolder folder;
-    standin::ServiceStandin service{standin::SecretsOfLibrary(AVWorld::kAppId, AVWorld::kSign)};
-
-private:
-    const ServiceValues m_values = GetServiceValues();
 };
 
 TEST_F(SpeedLoggerTest, EveryReportArrivesOnceTheServiceTakesIt) {
     service.report.SetPlayedReportsRefused(true);
     {
-        const auto world = NewWorld();
+        const auto world = NewWorldOfAnn();
         for (const char* room : {"a", "b", "c"}) {
             Sample(*world, room);
             world->collector.GetSpeedLogger().Upload(true);
@@ -66,7 +44,7 @@ TEST_F(SpeedLoggerTest, EveryReportArrivesOnceTheServiceTakesIt) {
     }
     service.report.SetPlayedReportsRefused(false);
     const size_t refused = service.report.PlayedReports().size();
-    const auto world = NewWorld();
+    const auto world = NewWorldOfAnn();
     EXPECT_TRUE(Eventually([&] { return service.report.PlayedReports().size() == refused + 4; }));
     EXPECT_EQ(Rooms(), (std::set<std::string>{"a", "b", "c", "open"}));
     EXPECT_NEAR(service.report.PlayedReports().back().sendTime, double(time(nullptr)), 5);

@@ -14,6 +14,9 @@
 #include <vector>
 
 #include "av/dispatch/vumo_dns.h"
+#include "av/net/log_writer.h"
+#include "av/settings/av_context.h"
+#include "av/settings/task_runner.h"
 #include "base/names.h"
 #include "service/library_secrets.h"
 #include "service/service_standin.h"
@@ -61,7 +64,12 @@ public:
         VUMO::AV::CreateAVApiImpl();
         Init();
     }
-    ~AvApplication() { VUMO::AV::DestroyAVApiImpl(); }
+    ~AvApplication() {
+        // The next one of this process would go on writing this one's.
+        VUMO::AV::close_log();
+        VUMO::AV::RunOnTaskAndWait([] {}, VUMO::AV::GetLogTask());
+        VUMO::AV::DestroyAVApiImpl();
+    }
 
     void Init() {
         VUMO::AV::SetCallback2(this);

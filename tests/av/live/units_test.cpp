@@ -12,7 +12,6 @@
 #include "av/live/record_table.h"
 #include "av/live/service_error_name.h"
 #include "av/live/stream_records.h"
-#include "av/net/log_writer.h"
 #include "service/library_secrets.h"
 #include "service/service_standin.h"
 #include "support/av_context.h"
@@ -147,12 +146,6 @@ TEST(ExportedFunctions, EndWhatHasHardlyBegun) {
 }
 
 TEST(ExportedFunctions, MakeTheLayerAndItsLog) {
-    unsigned char sign[1] = {};
-    InitSDK(107, sign, 1);
-    close_log();  // of an earlier test, which the process would go on writing
-    RunOnTaskAndWait([] {}, GetLogTask());
-    DestroyAVApiImpl();
-
     test::TempDir dir;
     standin::ServiceStandin service(standin::SecretsOfLibrary(107, ""));
     ASSERT_TRUE(service.Start());
