@@ -1,10 +1,8 @@
 #include "av/live/play_channel.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "av/dispatch/host_lookup.h"
-#include "av/dispatch/url_template.h"
 #include "av/live/live_log.h"
 #include "av/net/log_url.h"
 #include "av/settings/av_signals.h"
@@ -22,8 +20,6 @@ namespace {
 constexpr char kTag[] = "PlayChannel";
 constexpr int kDeniedByServer = 105;
 constexpr uint32_t kBrokenPlayDelayMs = 100;
-constexpr uint32_t kMaxFailedStartDelayMs = 3000;
-constexpr uint32_t kSecondRoundDelayMs = 500;  // every line has failed
 constexpr uint32_t kStreamMissingDelayMs = 500;
 
 const char* Name(PlayChannelState state) {
@@ -39,6 +35,7 @@ PlayChannel::PlayChannel(int channelIndex, EngineOwner& engine, Clock clock)
       m_info(channelIndex),
       m_addresses(m_info),
       m_reports(m_info),
+      m_enginePlay(engine, m_info, m_reports),
       m_meter(engine, channelIndex) {
     m_info.resolver = GetKnownLines;
     GetAVSignals().NetTypeDidChange.connect(this, &PlayChannel::HandleNetTypeDidChange);
@@ -63,11 +60,11 @@ void PlayChannel::Reset() {
     TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::Reset] chnIdx: %d, play state: %s", m_index,
            Name(m_state));
     StopMonitorPlay();
-    if (m_enginePlays) StopEnginePlay("PlayChannel::Reset");
+    m_enginePlay.StopIfRunning("PlayChannel::Reset");
     m_info.Reset();
     m_state = PlayChannelState::Ended;
     m_addresses.Stop();
-    m_failedStarts = 0;
+    m_enginePlay.ForgetFailedStarts();
     m_reports.SetLogin("");
     PublishStreamID();
 }
@@ -127,7 +124,7 @@ void PlayChannel::GiveWay() {
     StopMonitorPlay();
     m_state = PlayChannelState::Ended;
     m_addresses.Stop();
-    m_failedStarts = 0;
+    m_enginePlay.ForgetFailedStarts();
 }
 
 void PlayChannel::SetPlayStreamInfo(const std::vector<ResourceType>& resourceTypes,
@@ -166,27 +163,13 @@ bool PlayChannel::PlayLocalFile(const std::string& uri) {
     m_info.sourceKind = kStreamLocalFile;
     m_state = PlayChannelState::StartingEngine;
     PublishStreamID();
-    if (StartEnginePlay("PlayChannel::PlayLocalFile", nullptr) == 0) return true;
+    if (m_enginePlay.StartFile("PlayChannel::PlayLocalFile")) return true;
     m_reports.NotifyPlayState(kStateFatalError);
     if (!m_engine.Exists()) {
         TV_LOG(ESYSLOG_ERROR, "[PlayChannel::PlayLocalFile] error, pVE is NULL");
         VerboseLog("Fatal error, vumo engine has not been created");
     }
     return false;
-}
-
-int PlayChannel::StartEnginePlay(const char* caller, const char* ip) {
-    const int result = m_engine.Use(caller, [&](auto& engine) {
-        return engine.StartPlay(m_info.engineUrl.c_str(), m_index, ip, m_info.veSeq,
-                                m_info.streamId.c_str());
-    });
-    m_enginePlays = result == 0;
-    return result;
-}
-
-void PlayChannel::StopEnginePlay(const char* caller) {
-    m_enginePlays = false;
-    m_engine.Use(caller, [&](auto& engine) { return engine.StopPlay(m_index); });
 }
 
 // --- How it fares ---
@@ -205,7 +188,7 @@ void PlayChannel::SetPlayState(PlayChannelState state) {
             line->failCount = 0;
         }
     } else if (state == PlayChannelState::Started) {
-        m_info.engineFailCount = m_failedStarts = 0;
+        m_enginePlay.ForgetFailedStarts();
     } else if (state == PlayChannelState::Ended) {
         m_reports.Upload();
         Reset();
@@ -240,7 +223,7 @@ void PlayChannel::StopPlayStream(const std::string& reason, bool stopReceive) {
         m_reports.FinishTask(0, "");
     }
     if (!stopReceive) return;
-    StopEnginePlay("PlayChannel::StopPlayStream");
+    m_enginePlay.Stop("PlayChannel::StopPlayStream");
     m_reports.NotifyPlayState(kStateEnd);
     SetPlayState(PlayChannelState::Ended);
 }
@@ -256,7 +239,7 @@ void PlayChannel::ForceToPlayStop(VumoAVAPIState state) {
 void PlayChannel::EndWithError(VumoAVAPIState state, const char* message) {
     m_reports.FinishTask(state, message);
     m_reports.NotifyPlayState(state);
-    StopEnginePlay("PlayChannel::ForceToPlayStop");
+    m_enginePlay.Stop("PlayChannel::ForceToPlayStop");
     SetPlayState(PlayChannelState::Ended);
 }
 
@@ -275,7 +258,7 @@ void PlayChannel::HandleNetTypeDidChange(int netType) {
     }
     TV_LOG(ESYSLOG_WARNING, "[PlayChannel::HandleNetTypeDidChange] network is down, stop ve recv");
     ++m_info.veSeq;
-    StopEnginePlay("PlayChannel::HandleNetTypeDidChange");
+    m_enginePlay.Stop("PlayChannel::HandleNetTypeDidChange");
     SetPlayState(PlayChannelState::WaitingNetworkRecover);
     m_reports.AddEvent("WaitingNetworkRecover");
     m_reports.NotifyLiveEvent(PlayReports::kTempDisconnected);
@@ -289,7 +272,7 @@ void PlayChannel::HandleEngineStart() {
            m_info.streamId.c_str());
     m_reports.AddEvent("EngineRestarted");
     if (m_info.sourceKind == kStreamLocalFile) {
-        StartEnginePlay("PlayChannel::HandleEngineStart", nullptr);
+        m_enginePlay.StartFile("PlayChannel::HandleEngineStart");
     } else if (!RetryRecv(true)) {
         EndWithError(kStateMediaServerNetworkError, "engine restarted");
     }
@@ -307,78 +290,35 @@ bool PlayChannel::IsPlayingOverAvertp() const {
 // --- Its start in the engine ---
 
 void PlayChannel::StartRecv() {
-    m_info.dwNextUrlIndex = 0;
-    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::StartRecv], chnIdx:%d, url count: %u", m_index,
-           unsigned(m_info.lstUrlInfo.size()));
     for (const UrlInfo& url : m_info.lstUrlInfo)
-        TV_LOG(ESYSLOG_NOTICE, "\tultra src: %s, %s", BoolToString(url.isUltra),
-               LogUrl(url.url).c_str());
-    if (m_info.lstUrlInfo.empty()) {
-        TV_LOG(ESYSLOG_ERROR, "[PlayChannel::StartRecv], url count < 1.");
-        VerboseLog("Start Receive Stream Error. Contact Vumo Support");
-        return FailStart(kStateNoStreamError, "no stream url");
+        TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::StartRecv], chnIdx: %d, ultra src: %s, %s", m_index,
+               BoolToString(url.isUltra), LogUrl(url.url).c_str());
+    switch (m_enginePlay.StartFirstLine()) {
+        case EnginePlay::Outcome::Started:
+            return SetPlayState(PlayChannelState::StartingEngine);
+        case EnginePlay::Outcome::NoLine:
+            return FailStart(kStateNoStreamError, "stream not exist");
+        case EnginePlay::Outcome::Refused:
+            return FailStart(kStateFatalError, "engine failed");
     }
-
-    IPInfo line;
-    std::string url;
-    if (m_info.MoveToNextLine()) {
-        line = m_info.GetCurrentIPInfo();
-        url = m_info.GetCurrentUrl();
-    }
-    m_reports.AddEvent("StartingEngine", {{"type", line.type}, {"ip", line.ip}, {"url", url}});
-    const bool hasUrl = !url.empty();
-    if (hasUrl && StartLine(line, std::move(url)) == 0) {
-        SetPlayState(PlayChannelState::StartingEngine);
-        return;
-    }
-    VerboseLog("Internal Error! Please contact VUMO for help.");
-    TV_LOG(ESYSLOG_ERROR, "[PlayChannel::StartRecv], VE StartRecv failed, stream: %s, ip: %s.",
-           m_info.streamId.c_str(), line.ip.c_str());
-    if (hasUrl) return FailStart(kStateFatalError, "engine failed");
-    FailStart(kStateNoStreamError, "stream not exist");
 }
 
 // The state stays until the play is stopped or replaced.
 void PlayChannel::FailStart(VumoAVAPIState state, const char* message) {
+    TV_LOG(ESYSLOG_ERROR, "[PlayChannel::StartRecv], stream: %s, %s", m_info.streamId.c_str(),
+           message);
+    VerboseLog("Start Receive Stream Error. Contact Vumo Support");
     m_reports.NotifyPlayState(state);
     m_reports.FinishTask(state, message);
-    if (m_enginePlays) StopEnginePlay("PlayChannel::StartRecv");  // what the channel played before
-}
-
-int PlayChannel::StartLine(const IPInfo& line, std::string url) {
-    if (line.type == "ultra_src" && !line.port.empty()) url = SetUrlPort(url, line.port);
-    m_info.engineUrl = url;
-    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel] start recv chn: %d, type: %s, ip: %s, port: %s, url: %s",
-           m_index, line.type.c_str(), line.ip.c_str(), line.port.c_str(), LogUrl(url).c_str());
-    return StartEnginePlay("PlayChannel::StartRecv", line.ip.empty() ? nullptr : line.ip.c_str());
+    m_enginePlay.StopIfRunning("PlayChannel::StartRecv");  // what the channel played before
 }
 
 // --- Another try ---
 
 bool PlayChannel::RetryRecv(bool currentLine) {
-    if (currentLine || m_info.MoveToNextLine()) {
-        const IPInfo line = m_info.GetCurrentIPInfo();
-        const std::string url = m_info.GetCurrentUrl();
-        if (!url.empty() && !line.ip.empty()) {
-            ++m_info.veSeq;
-            if (StartLine(line, url) == 0) {
-                m_reports.NotifyLiveEvent(PlayReports::kBeginRetry);
-                m_reports.AddEvent("RetryStartingEngine",
-                                   {{"TryNewLine", BoolToString(!currentLine)},
-                                    {"type", line.type},
-                                    {"ip", line.ip},
-                                    {"url", m_info.engineUrl}});
-                SetPlayState(PlayChannelState::StartingEngine);
-                return true;
-            }
-        }
-    } else {
-        TV_LOG(ESYSLOG_ERROR, "[PlayChannel::RetryRecv] NO OTHER OPTION %s, ABORT",
-               m_info.streamId.c_str());
-    }
-    StopEnginePlay("PlayChannel::RetryRecv");
-    TV_LOG(ESYSLOG_ERROR, "[PlayChannel::RetryRecv], failed.");
-    return false;
+    if (!m_enginePlay.StartAgain(currentLine)) return false;
+    SetPlayState(PlayChannelState::StartingEngine);
+    return true;
 }
 
 void PlayChannel::RetryRecvWithDelay(bool currentLine, uint32_t delayMs) {
@@ -444,20 +384,11 @@ void PlayChannel::HandlePlayError(const std::string& url, uint32_t veSeq, int di
         const LineInfo* line = m_info.GetCurrentLine();
         currentLine = line && line->hasBeenViable;
     } else {
-        if (m_info.bHasNotifyStarted) ++m_info.engineFailCount;
-        const uint32_t least = ++m_failedStarts <= CountLines() ? 0 : kSecondRoundDelayMs;
-        delayMs = std::clamp(m_info.engineFailCount * 1000, least, kMaxFailedStartDelayMs);
+        delayMs = m_enginePlay.CountFailedStart();
     }
     if (!GetSetting().IsNetworkConnected()) currentLine = true;
     m_reports.NotifyLiveEvent(PlayReports::kTempDisconnected);
     RetryRecvWithDelay(currentLine, delayMs);
-}
-
-// As far as they are known: a host that wasn't needed yet counts for one.
-uint32_t PlayChannel::CountLines() const {
-    size_t count = 0;
-    for (const UrlInfo& url : m_info.lstUrlInfo) count += std::max<size_t>(url.lines.size(), 1);
-    return uint32_t(count);
 }
 
 // --- Turned away by the media server ---
@@ -510,7 +441,7 @@ bool PlayChannel::Redispatch() {
            "[PlayChannel::HandlePlayDenied], chnIdx: %d, launch play dispatch again", m_index);
     if (!m_addresses.AskDispatchAgain([this] { StartRecv(); })) return false;
     ++m_info.veSeq;
-    StopEnginePlay("PlayChannel::Redispatch");
+    m_enginePlay.Stop("PlayChannel::Redispatch");
     StopMonitorPlay();
     SetPlayState(PlayChannelState::WaitingDnsQuery);
     return true;

@@ -15,6 +15,7 @@
 
 #include "av/dispatch/stream_info.h"
 #include "av/live/engine_owner.h"
+#include "av/live/engine_play.h"
 #include "av/live/play_denial.h"
 #include "av/live/play_meter.h"
 #include "av/live/play_reports.h"
@@ -93,9 +94,6 @@ private:
 
     void StartRecv();
     void FailStart(VumoAVAPIState state, const char* message);
-    int StartLine(const IPInfo& line, std::string url);
-    int StartEnginePlay(const char* caller, const char* ip);
-    void StopEnginePlay(const char* caller);
 
     bool IsState(PlayChannelState state) const { return m_state == state; }
     void SetPlayState(PlayChannelState state);
@@ -106,7 +104,6 @@ private:
     bool RetryRecv(bool currentLine);
     void RetryRecvWithDelay(bool currentLine, uint32_t delayMs);
     void RetryAfterDelay(bool currentLine, Moment moment);
-    uint32_t CountLines() const;
 
     bool HandlePlayDenied(const std::string& detail);
     void HandleDeniedStop(int error);
@@ -128,10 +125,9 @@ private:
     PlayStreamInfo m_info;
     StreamAddresses m_addresses;
     PlayReports m_reports;
+    EnginePlay m_enginePlay;
     PlayMeter m_meter;
     PlayChannelState m_state = PlayChannelState::Ended;
-    bool m_enginePlays = false;   // also after the state forgot it
-    uint32_t m_failedStarts = 0;  // since the last play begin
 
     // The engine's threads ask for it while "mt" changes streams. Held for a copy only.
     mutable std::mutex m_streamIDMutex;

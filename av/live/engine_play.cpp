@@ -1,0 +1,96 @@
+#include "av/live/engine_play.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "av/dispatch/url_template.h"
+#include "av/net/log_url.h"
+#include "base/log.h"
+#include "base/names.h"
+
+namespace VUMO::AV {
+namespace {
+
+constexpr char kTag[] = "PlayChannel";
+constexpr uint32_t kMaxDelayMs = 3000;
+constexpr uint32_t kSecondRoundDelayMs = 500;  // every line has failed
+
+}  // namespace
+
+bool EnginePlay::Start(const char* caller, const char* ip) {
+    m_isRunning = m_engine.Use(caller, [&](auto& engine) {
+        return engine.StartPlay(m_stream.engineUrl.c_str(), m_stream.channelIndex, ip,
+                                m_stream.veSeq, m_stream.streamId.c_str());
+    }) == 0;
+    return m_isRunning;
+}
+
+bool EnginePlay::StartFile(const char* caller) {
+    return Start(caller, nullptr);
+}
+
+void EnginePlay::Stop(const char* caller) {
+    m_isRunning = false;
+    m_engine.Use(caller, [&](auto& engine) { return engine.StopPlay(m_stream.channelIndex); });
+}
+
+void EnginePlay::StopIfRunning(const char* caller) {
+    if (m_isRunning) Stop(caller);
+}
+
+bool EnginePlay::StartLine(const IPInfo& line, std::string url) {
+    if (line.type == "ultra_src" && !line.port.empty()) url = SetUrlPort(url, line.port);
+    m_stream.engineUrl = url;
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel] start recv chn: %d, type: %s, ip: %s, port: %s, url: %s",
+           m_stream.channelIndex, line.type.c_str(), line.ip.c_str(), line.port.c_str(),
+           LogUrl(url).c_str());
+    return Start("PlayChannel::StartRecv", line.ip.empty() ? nullptr : line.ip.c_str());
+}
+
+EnginePlay::Outcome EnginePlay::StartFirstLine() {
+    m_stream.dwNextUrlIndex = 0;
+    const bool hasLine = m_stream.MoveToNextLine();
+    const IPInfo line = hasLine ? m_stream.GetCurrentIPInfo() : IPInfo{};
+    const std::string url = hasLine ? m_stream.GetCurrentUrl() : "";
+    m_reports.AddEvent("StartingEngine", {{"type", line.type}, {"ip", line.ip}, {"url", url}});
+    if (url.empty()) return Outcome::NoLine;
+    return StartLine(line, url) ? Outcome::Started : Outcome::Refused;
+}
+
+bool EnginePlay::StartAgain(bool currentLine) {
+    if (currentLine || m_stream.MoveToNextLine()) {
+        const IPInfo line = m_stream.GetCurrentIPInfo();
+        const std::string url = m_stream.GetCurrentUrl();
+        if (!url.empty() && !line.ip.empty()) {
+            ++m_stream.veSeq;
+            if (StartLine(line, url)) {
+                m_reports.NotifyLiveEvent(PlayReports::kBeginRetry);
+                m_reports.AddEvent("RetryStartingEngine",
+                                   {{"TryNewLine", BoolToString(!currentLine)},
+                                    {"type", line.type},
+                                    {"ip", line.ip},
+                                    {"url", m_stream.engineUrl}});
+                return true;
+            }
+        }
+    }
+    TV_LOG(ESYSLOG_ERROR, "[PlayChannel::RetryRecv], failed: no other line for %s",
+           m_stream.streamId.c_str());
+    Stop("PlayChannel::RetryRecv");
+    return false;
+}
+
+uint32_t EnginePlay::CountFailedStart() {
+    if (m_stream.bHasNotifyStarted) ++m_stream.engineFailCount;
+    const uint32_t least = ++m_failedStarts <= CountLines() ? 0 : kSecondRoundDelayMs;
+    return std::clamp(m_stream.engineFailCount * 1000, least, kMaxDelayMs);
+}
+
+// As far as they are known: a host that wasn't needed yet counts for one.
+uint32_t EnginePlay::CountLines() const {
+    size_t count = 0;
+    for (const UrlInfo& url : m_stream.lstUrlInfo) count += std::max<size_t>(url.lines.size(), 1);
+    return uint32_t(count);
+}
+
+}  // namespace VUMO::AV

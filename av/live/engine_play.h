@@ -1,0 +1,46 @@
+// The engine's side of one play: starts it on one line of the stream after another, and stops it.
+// On "mt". Each start has a number, so that notices of an earlier one can be told apart.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "av/dispatch/stream_info.h"
+#include "av/live/engine_owner.h"
+#include "av/live/play_reports.h"
+
+namespace VUMO::AV {
+
+class EnginePlay {
+public:
+    enum class Outcome { Started, NoLine, Refused };
+
+    // Record and reports belong to the same owner and live as long.
+    EnginePlay(EngineOwner& engine, PlayStreamInfo& stream, PlayReports& reports)
+        : m_engine(engine), m_stream(stream), m_reports(reports) {}
+
+    Outcome StartFirstLine();
+    // On the same line or the next one. False: nothing plays any more.
+    bool StartAgain(bool currentLine);
+    bool StartFile(const char* caller);
+    void Stop(const char* caller);
+    // Also what the channel has played before, until something else or nothing is to be played.
+    void StopIfRunning(const char* caller);
+
+    // How long to wait after a failed start: each line is tried at once, then the waits grow.
+    uint32_t CountFailedStart();
+    void ForgetFailedStarts() { m_stream.engineFailCount = m_failedStarts = 0; }
+
+private:
+    bool StartLine(const IPInfo& line, std::string url);
+    bool Start(const char* caller, const char* ip);
+    uint32_t CountLines() const;
+
+    EngineOwner& m_engine;
+    PlayStreamInfo& m_stream;
+    PlayReports& m_reports;
+    bool m_isRunning = false;
+    uint32_t m_failedStarts = 0;  // since the last play begin
+};
+
+}  // namespace VUMO::AV
