@@ -84,8 +84,8 @@ bool LaunchDispatchQuery(const DispatchDnsQueryInfo& info, DispatchCallback call
         GetAppNameFromUrl(info.sourceUrl),
         ServiceStreamName(info.streamName, setting.GetAppID(), setting.GetUseTestEnv()),
         info.isPull ? "pull" : "push");
-    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] query count: %u, custom push url: %s",
-           unsigned(urls.size()), LogUrl(info.customPushUrl).c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] query count: %u, custom target: %s",
+           unsigned(urls.size()), BoolToString(!info.customPushUrl.empty()));
     if (urls.empty()) return false;
 
     if (info.useCache && info.customPushUrl.empty() &&

@@ -301,7 +301,7 @@ bool StopExternalVideoPlay(int index) {
 bool StartPublish(const char* title, const char* streamID, const char* mixStreamID, int, int,
                   int flag) {
     TV_LOG(ESYSLOG_NOTICE, "[StartPublish], streamID: %s, mixStreamID: %s, flag: %x",
-           Text(streamID).c_str(), Text(mixStreamID).c_str(), unsigned(flag));
+           LogUrl(Text(streamID)).c_str(), LogUrl(Text(mixStreamID)).c_str(), unsigned(flag));
     auto* impl = Impl(__func__);
     return impl && impl->Streams().StartPublish(Text(title), Text(streamID), Text(mixStreamID),
                                                 flag, 0, kPublishMain);
@@ -310,7 +310,7 @@ bool StartPublish(const char* title, const char* streamID, const char* mixStream
 bool StartPublish2(const char* title, const char* streamID, int flag, int seq,
                    PublishChannelIndex index) {
     TV_LOG(ESYSLOG_NOTICE, "[StartPublish2], streamID: %s, flag: %x, seq: %d, chnIdx: %d",
-           Text(streamID).c_str(), unsigned(flag), seq, index);
+           LogUrl(Text(streamID)).c_str(), unsigned(flag), seq, index);
     auto* impl = Impl(__func__);
     return impl && impl->Streams().StartPublish(Text(title), Text(streamID), "", flag, seq, index);
 }

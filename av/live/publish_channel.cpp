@@ -11,6 +11,7 @@
 #include "base/ids.h"
 #include "base/names.h"
 #include "base/time_util.h"
+#include "base/url.h"
 #include "kernel/module/datacollector/data_collector.h"
 
 namespace VUMO::AV {
@@ -92,8 +93,8 @@ bool PublishChannel::PublishStream(const AnchorPublishInfo& publish, uint32_t lo
         m_request.streamID = m_info.streamId = publish.streamId;
     if (loginError != 0 || publish.streamId != m_request.streamID) {
         const std::string reason = "anchor login error: " + std::to_string(loginError) +
-                                   ", streamID: " + m_request.streamID +
-                                   ", new streamID: " + publish.streamId + ".";
+                                   ", streamID: " + LogUrl(m_request.streamID) +
+                                   ", new streamID: " + LogUrl(publish.streamId) + ".";
         TV_LOG(ESYSLOG_ERROR, "[PublishChannel::PublishStream], %s", reason.c_str());
         const Request request = m_request;
         End(kStateCreateStreamError, reason);
@@ -153,8 +154,9 @@ void PublishChannel::SetPublishState(PublishChannelState state) {
 }
 
 void PublishChannel::SetCustomPublishTarget(const std::string& url) {
-    TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::SetCustomPublishTarget], chnIdx: %d, url: %s", m_index,
-           LogUrl(url).c_str());
+    // Only the host: the path may be the key to the target.
+    TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::SetCustomPublishTarget], chnIdx: %d, host: %s",
+           m_index, GetBaseUrl(url).c_str());
     m_customTarget = url;
 }
 

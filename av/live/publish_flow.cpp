@@ -4,6 +4,7 @@
 
 #include "av/dispatch/vumo_dns.h"
 #include "av/live/live_log.h"
+#include "av/net/log_url.h"
 #include "av/settings/av_signals.h"
 #include "av/settings/task_runner.h"
 #include "base/names.h"
@@ -70,9 +71,9 @@ bool PublishFlow::StartPublishing(const PublishChannel::Request& request, int in
     Slot* const slot = Find(index);
     if (!slot) return false;
     if (slot->channel.IsOpen()) {
-        const std::string reason =
-            "duplicated publish request, current streamID: " + slot->channel.GetRequest().streamID +
-            ", new streamID: " + request.streamID;
+        const std::string reason = "duplicated publish request, current streamID: " +
+                                   LogUrl(slot->channel.GetRequest().streamID) +
+                                   ", new streamID: " + LogUrl(request.streamID);
         TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::CheckIfNeedToPublish], %s", reason.c_str());
         if (slot->channel.IsSameStream(request.streamID)) return true;
         slot->channel.Cancel(kDuplicated, reason);
