@@ -17,6 +17,7 @@
 #include "base/task_io.h"
 #include "base/url.h"
 #include "kernel/module/datacollector/data_collector.h"
+#include "kernel/module/datacollector/report_request.h"
 
 namespace VUMO::AV {
 
@@ -45,7 +46,7 @@ CVumoDNS::CVumoDNS() = default;
 CVumoDNS::~CVumoDNS() = default;
 
 bool CVumoDNS::Init() {
-    DataCollector::SetUploadFunction(&HttpUploadWithBackupUrl);
+    SetReportUploadFunction(&HttpUploadWithBackupUrl);
     BASE::DetectHostResolver = [](const std::string& host) {
         return GetVumoDNS().GetIpOfDomain(host);
     };

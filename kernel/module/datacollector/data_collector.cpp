@@ -15,6 +15,8 @@
 #include "base/log.h"
 #include "base/names.h"
 #include "base/time_util.h"
+#include "kernel/module/datacollector/record_batch.h"
+#include "kernel/module/datacollector/report_request.h"
 
 namespace VUMO::AV {
 
@@ -23,6 +25,7 @@ namespace {
 constexpr char kTag[] = "DC";
 
 constexpr unsigned kUploadTimer = 0x100000;
+constexpr char kBatchPath[] = "/speed/logs";
 constexpr int64_t kUploadDelayMs = 2000;
 constexpr uint64_t kQuickLookupMs = 20;
 
@@ -354,6 +357,75 @@ void DataCollector::OnTimer(unsigned id) {
            isRetry ? "retry" : "waiting", int(batch.size()));
     UploadCollectData(std::move(batch), "");
     UpdatePendingCounts();
+}
+
+// --- Upload ---
+
+void DataCollector::UploadAll(const std::string& channel) {
+    SaveNoUserIdList();
+    TV_LOG(ESYSLOG_NOTICE, "[DataCollector::Upload] upload data collect");
+    if (!m_waitingList.empty()) {
+        TV_LOG(ESYSLOG_NOTICE, "[DataCollector::Upload] reprot count %d",
+               int(m_waitingList.size()));
+        UploadCollectData(Keys(m_waitingList.begin(), m_waitingList.end()), channel);
+        m_waitingList.clear();
+    }
+    UpdatePendingCounts();
+}
+
+void DataCollector::UploadCollectData(Keys keys, const std::string& channel) {
+    if (keys.empty()) return;
+    const int uploadId = int(NextGlobalSeq());
+    m_pendingUploads[uploadId] = {m_appId, keys};
+    TV_LOG(ESYSLOG_NOTICE, "[DataCollector::UploadCollectData] http reprot %d from %s to %s",
+           uploadId, keys.front().c_str(), keys.back().c_str());
+
+    SendReport(m_runner, m_task.get(),
+               {.path = kBatchPath,
+                .body = [db = m_db, keys,
+                         channel](int seq) { return BuildRecordBatch(*db, keys, channel, seq); },
+                .errorOf = ReadRecordBatchAnswer,
+                .done = [this, uploadId](
+                            uint32_t error,
+                            int retryCount) { HandleUploadRsp(uploadId, error, retryCount); }});
+}
+
+void DataCollector::HandleUploadRsp(int uploadId, uint32_t error, int retryCount) {
+    const auto found = m_pendingUploads.find(uploadId);
+    if (found == m_pendingUploads.end()) {
+        TV_LOG(ESYSLOG_NOTICE, "[DC RSP] cannot find upload seq %d", uploadId);
+        return;
+    }
+    const PendingUpload upload = std::move(found->second);
+    m_pendingUploads.erase(found);
+    TV_LOG(ESYSLOG_NOTICE, "[DC RSP] http requet finied %d", uploadId);
+
+    if (error == 0) {
+        for (const std::string& key : upload.keys) m_db->DeleteData(key);
+        TV_LOG(ESYSLOG_NOTICE, "[DC RSP] delete data from db success");
+        return;
+    }
+    TV_LOG(ESYSLOG_ERROR, "[DC RSP] error: %u, try count: %d", error, retryCount);
+    // Records of another application stay where they are; the next start deletes them.
+    if (upload.appId == m_appId) {
+        for (const std::string& key : upload.keys) {
+            UpdatePendingCounts();
+            // After UnInit() and Init() the key was already found in the database.
+            if (std::find(m_retryList.begin(), m_retryList.end(), key) != m_retryList.end())
+                continue;
+            if (PendingCount() < kMaxPending) {
+                m_retryList.push_back(key);
+                continue;
+            }
+            m_db->DeleteData(key);
+            TV_LOG(ESYSLOG_WARNING,
+                   "[DC RSP] error, delete data from db, pending event list size: %u(%u, %u, %u)",
+                   unsigned(PendingCount()), m_noUserCount.load(), m_waitingCount.load(),
+                   m_retryCount.load());
+        }
+        UpdatePendingCounts();
+    }
+    RestartTimerIfStopped();
 }
 
 }  // namespace VUMO::AV

@@ -20,7 +20,6 @@
 #include <utility>
 #include <vector>
 
-#include "av/net/http_center.h"
 #include "base/queue_runner.h"
 #include "base/ref_ptr.h"
 #include "base/timer.h"
@@ -36,14 +35,6 @@ public:
     static constexpr size_t kMaxEvents = 100;
     static constexpr size_t kMaxPending = 2048;
     static constexpr size_t kBatchSize = 10;
-
-    // Prepares a POST of the body to baseUrl + path, or to the backup. It resolves host names, so
-    // it belongs to the layer above, which installs it before the first upload.
-    using UploadFunction = bool (*)(const BASE::HttpClientPtr& client, const std::string& baseUrl,
-                                    const std::string& backupBaseUrl, const std::string& path,
-                                    const std::string& body, bool* isFromCache);
-    static void SetUploadFunction(UploadFunction upload);
-    static UploadFunction GetUploadFunction();  // null before that
 
     DataCollector();
     ~DataCollector() override;

@@ -1,12 +1,11 @@
 #include "kernel/module/datacollector/speed_logger.h"
 
-#include "av/net/http_center.h"
 #include "av/settings/av_context.h"
 #include "av/settings/task_runner.h"
 #include "base/log.h"
 #include "base/time_util.h"
 #include "kernel/module/datacollector/data_base_operation.h"
-#include "kernel/module/datacollector/data_collector.h"
+#include "kernel/module/datacollector/report_request.h"
 #include "kernel/module/datacollector/speed_packet.h"
 
 namespace VUMO::AV {
@@ -87,26 +86,17 @@ void CSpeedLogger::DoUpload(const std::string& key, const std::string& packet) {
     TV_LOG(ESYSLOG_NOTICE, "[CSpeedLogger::DoUpload] key: %s, size: %u", key.c_str(),
            unsigned(packet.size()));
     m_sending.insert(key);
-    const auto build = [packet](int, const BASE::HttpClientPtr& client) {
-        const DataCollector::UploadFunction upload = DataCollector::GetUploadFunction();
-        if (!upload) return false;
+    const auto stamp = [packet](int) {
         std::string stamped = packet;
         SetSendTime(stamped, uint32_t(GetCurrentTimeSec()));
-        client->SetContentType("application/octet-stream");
-        const Setting& setting = GetSetting();
-        return upload(client, setting.GetReportBaseUrl(), setting.GetBackupReportBaseUrl(),
-                      "/report/stream", stamped, nullptr);
+        return stamped;
     };
-    const auto answer = [this, key, holder = CRefPtr<CRefCount>(m_runner.GetHolder()),
-                         task = CRefPtr<CVUMOTaskBase>(m_task)](
-                            int, const std::shared_ptr<std::string>& body, int error, int) {
-        const uint32_t code = error != 0 ? uint32_t(error) : body ? ParseRspFromPb(*body) : 0;
-        BASE::CVumoQueueRunner::PostTask(
-            holder.get(), [this, key, code] { HandleResult(key, code); }, task.get());
-    };
-    BASE::CVumoHttpCenter* http = BASE::GetHttpCenter();
-    if (!http || http->StartRequest(build, answer) == 0)
-        HandleResult(key, uint32_t(BASE::kHttpBuilderRefused));
+    SendReport(m_runner, m_task,
+               {.path = "/report/stream",
+                .body = stamp,
+                .contentType = "application/octet-stream",
+                .errorOf = ParseRspFromPb,
+                .done = [this, key](uint32_t error, int) { HandleResult(key, error); }});
 }
 
 void CSpeedLogger::HandleResult(const std::string& key, uint32_t error) {
