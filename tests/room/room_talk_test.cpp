@@ -142,6 +142,14 @@ TEST(RoomTalk, TwoProcessesExchangeEverything) {
     room->CancelVideoTalk(id, to, 1);
     expect({"talk cancel sent 0 " + std::string(id) + " r",
             "talk cancel " + std::string(id) + " anna r"});
+
+    // Both sides have to fetch what they hear.
+    service.talk.SetPushesNumbersOnly(true);
+    room->SendRoomMessage(14, {}, {}, kPriorityDefault, "fetched");
+    expect({"message sent 0 r 14 3", "messages r anna:got-fetched"});
+    service.room.SetPushing(false);
+    room->SendReliableMessage(15, "t", "missed");
+    expect({"reliable sent 0 r 15 t 2", "reliable r answer got-missed 2 anna"});
     EXPECT_THAT(me.recorder.Take(), IsEmpty());
 }
 
