@@ -352,13 +352,12 @@ void CContainer::CorrectAudio() {
         m_wrongAudioConfig.clear();
 }
 
-// False: the head isn't written yet.
-bool CContainer::CorrectVideo() {
-    if (!m_lateVideo) return true;
+void CContainer::CorrectVideo() {
+    if (!m_lateVideo) return;
     const VideoTrack& v = *m_lateVideo;
-    return PatchHead(m_type == MuxType::Matroska
-                         ? DescribeMatroskaVideo(m_head, v.config, v.width, v.height)
-                         : DescribeMp4Video(m_head, v.config, v.width, v.height));
+    m_videoCorrected = PatchHead(m_type == MuxType::Matroska
+                                     ? DescribeMatroskaVideo(m_head, v.config, v.width, v.height)
+                                     : DescribeMp4Video(m_head, v.config, v.width, v.height));
 }
 
 void CContainer::FlushSometimes() {
@@ -370,7 +369,7 @@ void CContainer::FlushSometimes() {
     if (m_file.Path().empty()) return;  // the application's sink takes large blocks
     avio_flush(m_context->pb);
     CorrectAudio();
-    if (CorrectVideo()) m_lateVideo.reset();
+    if (!m_videoCorrected) CorrectVideo();
     m_file.Flush();
 }
 
@@ -381,7 +380,7 @@ void CContainer::Close() {
     WritePendingAudio(m_audio.stream ? m_audio.stream->codecpar->frame_size : 0);
     av_write_trailer(m_context);
     CorrectAudio();
-    CorrectVideo();
+    CorrectVideo();  // also again: libavformat writes the description of Matroska anew
     if (m_keepsHead && m_video.stream && m_video.packets == 0)
         PatchHead(m_type == MuxType::Matroska ? HideMatroskaVideo(m_head) : HideMp4Video(m_head));
 }

@@ -100,7 +100,7 @@ private:
     void BeginFragments(int64_t time);
     void FlushSometimes();
     void CorrectAudio();
-    bool CorrectVideo();
+    void CorrectVideo();
     bool PatchHead(const std::vector<HeadPatch>& patches);
     static int WriteBytes(void* container, uint8_t* data, int size);
     static int64_t SeekBytes(void* container, int64_t offset, int whence);
@@ -129,6 +129,7 @@ private:
     std::vector<uint8_t> m_wrongAudioConfig;  // announced, and to be replaced
     bool m_guessedVideo = false;              // the head describes a picture that was not seen yet
     std::optional<VideoTrack> m_lateVideo;    // what it should have described
+    bool m_videoCorrected = false;
 };
 
 }  // namespace AVE

@@ -1,6 +1,7 @@
 #include "engine/record/muxer.h"
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include "engine/record/test_record.h"
 
@@ -162,6 +163,8 @@ TEST(MuxerLateVideo, IsDescribedAsItIs) {
             for (const Clip::Frame& f : clip.frames) {
                 if (f.isVideo && !announced) record.muxer.OnVideoFormat(clip.video);
                 announced |= f.isVideo;
+                // The file follows each second, and must not change its mind at its end.
+                if (&f == &clip.frames.back()) sleep(2);
                 record.Push(f);
             }
             record.muxer.Stop();
