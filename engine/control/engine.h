@@ -55,7 +55,9 @@ struct PlayOutStatus {
     int heartbeatsReceived = 0;
     int sinceLastQueryMs = 0;
     double audioKbps = 0;
-    int width = 0;  // 0 while the stream has shown no picture size
+    // 0 while the stream has shown no picture size; over the own transport also while no picture
+    // is received.
+    int width = 0;
     int height = 0;
 };
 

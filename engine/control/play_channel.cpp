@@ -91,6 +91,11 @@ void CPlayChannel::GetPlayOutStatus(PlayOutStatus& status) {
     if (!known) return;
     status.sourceType = int(m_source.GetSourceType());
     status.audioKbps = report.bytes[NetSourceReport::kAudioBytes].kbps;
+    // Only this source knows when the server sends no picture.
+    if (m_source.GetSourceType() == SourceType::kTransport) {
+        status.width = report.videoWidth;
+        status.height = report.videoHeight;
+    }
 }
 
 }  // namespace AVE

@@ -47,6 +47,12 @@ TEST_F(EngineTest, RecordsTheOwnTransportFrameByFrame) {
         EXPECT_TRUE(WaitForRecordedTime(channel, 1900));
         if (!c.mixes) WaitForQuietRecord(channel);
         EXPECT_EQ(m_engine->StopRecord(channel), 0);
+        PlayOutStatus status;
+        EXPECT_EQ(m_engine->GetPlayOutStatus(0, &status), 0);
+        EXPECT_EQ(status.width, 320);
+        EXPECT_EQ(m_engine->ActivateVideoPlayStream(0, false, -1), 0);
+        EXPECT_EQ(m_engine->GetPlayOutStatus(0, &status), 0);
+        EXPECT_EQ(status.width, 0) << "no picture is received";
         EXPECT_EQ(m_engine->Stop(), 0);
         EXPECT_EQ(test::DecodeErrors(path), "");
         if (!c.mixes) {
