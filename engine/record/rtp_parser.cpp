@@ -231,6 +231,7 @@ int CRtpParser::OnVideoFormat(const MediaFormat& format) {
         m_waitForKeyFrame = true;
         m_resendVideoFormat = true;
         m_paramSets.clear();
+        m_width = m_height = 0;
     } else if (format.kind == MediaFormat::kVideo) {
         Log("CRtpParser -- video format %d\n", format.codec);
         m_videoCodec = format.codec;
@@ -249,6 +250,7 @@ int CRtpParser::OnVideoCommand(const ModuleCommand& command) {
             break;
         case ModuleCommand::kEndOfStream:
             m_videoJitter.Flush();
+            m_videoJitter.Reset();  // what comes after it may be numbered anew
             m_resendVideoFormat = true;
             break;
         // These two come at the begin of a play as well, and late when they were lost at first:

@@ -359,6 +359,13 @@ TEST_F(RtpParser, JoinsThePacketsOfTheOwnTransport) {
     packet({.number = 53, .timeMs = 3000}, kStart + kInter + Bytes(30, 1));
     m_parser.Stop();
     EXPECT_EQ(m_video.size(), 51u) << "the next record begins with a key frame";
+
+    m_parser.Start();
+    packet({.number = 100, .timeMs = 4000, .key = true}, idr);
+    m_parser.GetInputPin(1).SendCommand(ModuleCommand::kEndOfStream);
+    packet({.number = 0, .timeMs = 4040, .key = true}, idr);
+    m_parser.Stop();
+    EXPECT_EQ(m_video.size(), 53u) << "the picture was off, and its packets are counted anew";
 }
 
 // Packets of the own transport may be lost for good.
