@@ -20,7 +20,9 @@ std::optional<double> GradeJitter(const AVE::PlayOutStatus& before, const AVE::P
     const double weights[] = {params.W0, params.W1, params.W2, params.W3};
     double total = 0, grade = 0;
     for (int i = 0; i < int(std::size(after.audioJitter)); ++i) {
-        const double count = after.audioJitter[i] - before.audioJitter[i];
+        // Counters begin anew when sound is switched off and on.
+        const bool isAnew = after.audioJitter[i] < before.audioJitter[i];
+        const double count = after.audioJitter[i] - (isAnew ? 0 : before.audioJitter[i]);
         const int group = i < params.B1 ? 0 : i < params.B2 ? 1 : i < params.B3 ? 2 : 3;
         total += count;
         grade += count * weights[group];

@@ -49,6 +49,14 @@ TEST(PlayQuality, GradesLatenessAndSilence) {
     }
 }
 
+TEST(PlayQuality, CountersMayBeginAnew) {
+    AVE::PlayOutStatus before, after;
+    before.audioJitter[11] = 50;
+    after.audioJitter[0] = 10;
+    after.audioBytes = 5000;
+    EXPECT_EQ(MeasurePlayQuality(before, after, 2000, {}).quality, 0);
+}
+
 TEST(BreakRate, CountsBreaksAMinuteOverItsWindow) {
     BreakRate rate;
     EXPECT_EQ(rate.Add(100, 0, 3000, 30), 0);
