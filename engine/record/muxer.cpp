@@ -73,7 +73,8 @@ int CMuxer::Start(RecordSettings settings) {
 
     settings.instance = m_instance;
     settings.toSink = settings.toSink && !isHls && settings.separateAudio == SeparateAudio::No;
-    settings.cacheLimit = m_cacheLimit;
+    // The limit is for disks; the application gets few large blocks.
+    settings.cacheLimit = settings.toSink ? CRecordFile::kMaxCache : m_cacheLimit;
     settings.writeSideInfo = m_writeSideInfo;
 
     {
