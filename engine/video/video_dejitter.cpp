@@ -89,6 +89,7 @@ int CVideoDeJitter::OnCommand(const ModuleCommand& command) {
             break;
         case ModuleCommand::kEndOfStream:
             Reset();
+            m_releasedFrames = 0;
             m_endPending = true;
             break;
         case ModuleCommand::kCameraOn:
@@ -223,6 +224,7 @@ bool CVideoDeJitter::ReleasePicture(const CEncodedFrameAssembler::Waiting& waiti
         m_frames.SkipToNewestKeyFrame();
     if (result != CEncodedFrameAssembler::Release::Done) return false;
     m_lastPicture = now;
+    ++m_releasedFrames;
     m_timeline.Released(time, now, audio, network, waiting.queueSpan);
     return true;
 }
@@ -251,10 +253,7 @@ bool CVideoDeJitter::ReleaseSideInfo(int64_t time, int64_t now) {
 CEncodedFrameAssembler::Release CVideoDeJitter::Release(int64_t lateBy, int64_t limit,
                                                         int64_t now) {
     const auto result = m_frames.Pump(m_output.data, lateBy, limit);
-    if (result == CEncodedFrameAssembler::Release::Done) {
-        m_lastRelease = now;
-        ++m_releasedFrames;
-    }
+    if (result == CEncodedFrameAssembler::Release::Done) m_lastRelease = now;
     return result;
 }
 

@@ -38,7 +38,7 @@ public:
 
     // The channel's sound found out how long the network delays. Any thread.
     void PresetDelay(int delayMs);
-    // Frames handed over since the start. Any thread.
+    // Pictures of the stream that were handed over. Any thread.
     int ReleasedFrames() const { return m_releasedFrames; }
 
 private:

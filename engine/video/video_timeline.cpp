@@ -25,7 +25,6 @@ constexpr int64_t kMuchSooner = 333333;
 void CVideoTimeline::Restart() {
     m_isAnchored = false;
     m_level = 0;
-    m_aheadMs = 0;
 }
 
 void CVideoTimeline::Check(int64_t time, int64_t now) {
@@ -61,7 +60,6 @@ void CVideoTimeline::FollowAudio(int64_t now, const Audio& audio, const Network&
     m_lag = isRough ? std::min(m_lag + kMuchSooner, 200 * kMs) : m_lag / 2;
 
     const int64_t ahead = now - DueAt(audio.time);
-    m_aheadMs = int(ahead / kMs);
     const int64_t off = ahead - kAheadOfAudio + m_lag;
     const int64_t distance = std::abs(off);
     if (distance > kFarOff && distance < kUnrelated) {
@@ -77,7 +75,6 @@ void CVideoTimeline::FollowAudio(int64_t now, const Audio& audio, const Network&
 
 // Without sound only the delay matters that the network needs.
 void CVideoTimeline::FollowNetwork(const Network& network) {
-    m_aheadMs = 0;
     const int64_t surplus = Level() - network.peakDelay;
     if (surplus < -100 * kMs)
         m_anchorClock += kLater;

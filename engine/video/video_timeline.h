@@ -36,8 +36,6 @@ public:
     // Once a tick: `due` is when the next frame leaves.
     void MeasureLevel(int64_t due, int64_t now, int64_t held);
     int64_t Level() const { return int64_t(m_level); }
-    // How far the picture is ahead of the sound.
-    int AheadOfAudioMs() const { return m_aheadMs; }
 
 private:
     void FollowAudio(int64_t now, const Audio& audio, const Network& network, int64_t held);
@@ -49,7 +47,6 @@ private:
     int64_t m_lastTime = 0;
     double m_level = 0;
     int64_t m_lag = 0;  // that the picture is allowed on a bad network
-    int m_aheadMs = 0;
 };
 
 }  // namespace AVE
