@@ -8,8 +8,7 @@
 // Any thread may call, also from inside callbacks. Arguments are copied. The work runs on one task
 // thread in the order of the calls: true says that a request was accepted, its outcome comes by the
 // callbacks of tivora/tivora_callbacks.h. A null stream ID, room ID or path is refused with false;
-// the log tells why. Functions that "wait" return when the task thread has done their work. Those
-// marked as not built yet refuse with a log line.
+// the log tells why. Functions that "wait" return when the task thread has done their work.
 #pragma once
 
 #include "tivora/av_callbacks.h"
@@ -57,7 +56,9 @@ TIVORA_API const char* GetUserID();  // null: none yet. Valid until the thread a
 TIVORA_API bool SetLogDir(const char* folder);
 TIVORA_API bool SetLogDirAndSize(const char* folder, unsigned long long size);
 TIVORA_API void SetVerbose(bool verbose);  // tells the developer on the console
-TIVORA_API bool UploadLog();               // not built yet
+// Sends the log files to the service, with all that was logged before. After InitSDK; only the log
+// tells how it went.
+TIVORA_API bool UploadLog();
 TIVORA_API const char* GetSDKVersion();
 TIVORA_API const char* GetSDKVersion2();  // the media engine's
 
