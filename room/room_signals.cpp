@@ -130,7 +130,7 @@ void RoomSignals::SendCustomCommand(const UserIDs& userIDs, const std::string& c
           .to = userIDs,
           .contents = {{"custom_content", content}},
           .text = content,
-          .msgs = {{"requestId", requestID}}});
+          .msgs = {{"command", ""}, {"requestId", requestID}}});
 }
 
 void RoomSignals::RequestVideoTalk(const UserIDs& userIDs, const std::string& content,
