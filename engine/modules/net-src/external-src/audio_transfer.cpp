@@ -58,7 +58,8 @@ void CAudioTransfer::Clear() {
 int CAudioTransfer::OnTick() {
     std::lock_guard mixerLock(m_mixerMutex);
     MediaFrame block = TakeBlock();
-    if (block.planes[0].length > 0) m_encoder.Push(block);
+    if (block.planes[0].length == 0) return 0;
+    m_encoder.Push(block);
     if (HasMixer()) m_mixer.Send(block);
     return 0;
 }

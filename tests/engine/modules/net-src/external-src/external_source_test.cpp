@@ -262,11 +262,13 @@ protected:
 TEST_F(Transfers, MixerGetsABlockOfSoundEveryTick) {
     test::PcmSink mixer;
     sounds.SetOutputPin(0, mixer.Pin());
+    constexpr int kNothing = -1;
     const auto tick = [&] {
+        mixer.blocks.clear();
         context.AudioTick();
-        return mixer.blocks.back().bytes;
+        return mixer.blocks.empty() ? kNothing : mixer.blocks[0].bytes;
     };
-    EXPECT_EQ(tick(), 0) << "nothing has come yet";
+    EXPECT_EQ(tick(), kNothing) << "nothing has come yet";
     for (int stream = 0; stream < 2; ++stream) {
         PushSound(441);
         PushSound(441);
@@ -277,7 +279,7 @@ TEST_F(Transfers, MixerGetsABlockOfSoundEveryTick) {
         EXPECT_EQ(std::ranges::count(mixer.pcm, 7), 3 * 882);
         EXPECT_EQ(tick(), 3528) << "silence";
         sounds.GetInputPin(0).Send(kEnd);
-        EXPECT_EQ(tick(), 0) << "after the end";
+        EXPECT_EQ(tick(), kNothing) << "after the end";
     }
 }
 
