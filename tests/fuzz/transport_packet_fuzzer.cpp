@@ -28,7 +28,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     CCSChannel channel({.send = [](auto) { return 1; },
                         .command = [](auto) {},
                         .acknowledgement = [](auto) {},
-                        .media = [&](auto packet) { receiver.OnPacket(packet, now); }},
+                        .media = [&](auto packet) { receiver.OnPacket(packet, now, now); }},
                        [&] { return now; });
     channel.SetProtocol(protocol);
     ForEachPacket(data + 1, size - 1, [&](std::vector<uint8_t> packet) {

@@ -27,9 +27,12 @@ CAveRtpSrc::CAveRtpSrc(NetSourceStatus& status, const CEngineContext* context,
                          const bool cloud = context && context->IsCloudRecorder();
                          return std::string(cloud ? "cloud-recorder" : "record-client");
                      },
+                 // What is lost must be missed soon.
                  .mayGather =
-                     [this] { return m_callbacks.framesMayWait && m_callbacks.framesMayWait(); }}) {
-}
+                     [this] {
+                         return !m_receiver.LacksPackets() && m_callbacks.framesMayWait &&
+                                m_callbacks.framesMayWait();
+                     }}) {}
 
 void CAveRtpSrc::SetChannelIndex(int32_t index) {
     m_channel = index;
@@ -236,7 +239,7 @@ void CAveRtpSrc::OnPictureSize(int width, int height) {
 }
 
 void CAveRtpSrc::OnMedia(std::span<uint8_t> packet) {
-    m_receiver.OnPacket(packet, GetTickMs());
+    m_receiver.OnPacket(packet, GetTickMs(), m_control.Session().Arrival());
 }
 
 void CAveRtpSrc::OnHeartbeatSent() {

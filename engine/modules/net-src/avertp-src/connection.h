@@ -12,10 +12,14 @@ namespace AVE {
 // Knows nothing of what the packets hold.
 class CClientConn {
 public:
+    struct Packet {
+        std::span<uint8_t> bytes;  // may be changed
+        uint32_t address = 0;      // the sender's, in the byte order of the network
+        uint16_t port = 0;
+        int ageMs = 0;  // since it arrived at this machine
+    };
     struct Delegates {
-        // One packet, which may be changed, from this IPv4 address in the byte order of the
-        // network.
-        MemberDelegate<void(std::span<uint8_t> packet, uint32_t address, uint16_t port)> received;
+        MemberDelegate<void(const Packet& packet)> received;
         MemberDelegate<void()> connected;
         // The end of every Open, also of one that never connected.
         MemberDelegate<void()> closed;

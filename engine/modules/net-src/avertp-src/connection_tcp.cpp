@@ -25,7 +25,7 @@ CTCPClientConn::CTCPClientConn() {
         [this] { return m_delegates.pollTimeout ? m_delegates.pollTimeout() : 100; });
     m_client.SetDataDelegate([this](std::span<uint8_t> bytes) {
         return ReadFrames(bytes, [this](std::span<uint8_t> packet) {
-            if (m_delegates.received) m_delegates.received(packet, 0, m_port);
+            if (m_delegates.received) m_delegates.received({.bytes = packet, .port = m_port});
         });
     });
 }

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 
 #include "engine/framework/log.h"
 #include "engine/net/host_lookup.h"
@@ -17,18 +18,35 @@ namespace {
 constexpr size_t kMaxPacket = 6144;
 constexpr size_t kBatch = 32;
 constexpr int kMaxBatches = 8;  // before timers get their turn
-constexpr int kGatherMs = 25;
+constexpr int kGatherMs = 100;
+constexpr int kMaxAgeMs = 1000;
 constexpr int kSendBuffer = 128 << 10;
 // The usual size holds less than a key frame.
 constexpr int kReceiveBuffer = 2 << 20;
 
-void GrowBuffer(int fd, int option, const char* name, int wanted) {
+// Returns its size.
+int GrowBuffer(int fd, int option, const char* name, int wanted) {
     int size = 0;
     socklen_t length = sizeof size;
-    if (getsockopt(fd, SOL_SOCKET, option, &size, &length) == 0 && size >= wanted) return;
+    if (getsockopt(fd, SOL_SOCKET, option, &size, &length) == 0 && size >= wanted) return size;
     setsockopt(fd, SOL_SOCKET, option, &wanted, sizeof wanted);
     getsockopt(fd, SOL_SOCKET, option, &size, &length);
     Log("[Info] udp conn -- socket %s buffer resize: %d\n", name, size);
+    return size;
+}
+
+int64_t Milliseconds(const timespec& time) {
+    return int64_t{time.tv_sec} * 1000 + time.tv_nsec / 1000000;
+}
+
+// How long the datagram waited in the socket, by the system's clock. It may have been set since.
+int AgeMs(msghdr& message, int64_t now) {
+    const cmsghdr* header = CMSG_FIRSTHDR(&message);
+    if (!header || header->cmsg_type != SCM_TIMESTAMPNS) return 0;
+    timespec arrival{};
+    std::memcpy(&arrival, CMSG_DATA(header), sizeof arrival);
+    const int64_t age = now - Milliseconds(arrival);
+    return age < 0 || age > kMaxAgeMs ? 0 : static_cast<int>(age);
 }
 
 // What the network tells of one datagram says little of the next.
@@ -121,26 +139,33 @@ bool CUDPClientConn::ConnectTo(const std::string& address) {
     m_socket = socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_UDP);
     if (m_socket < 0) return false;
     GrowBuffer(m_socket, SO_SNDBUF, "send", kSendBuffer);
-    GrowBuffer(m_socket, SO_RCVBUF, "rcv", kReceiveBuffer);
+    m_hasRoom = GrowBuffer(m_socket, SO_RCVBUF, "rcv", kReceiveBuffer) >= kReceiveBuffer;
+    const int on = 1;
+    setsockopt(m_socket, SOL_SOCKET, SO_TIMESTAMPNS, &on, sizeof on);
     m_address = server.sin_addr.s_addr;
     return connect(m_socket, reinterpret_cast<const sockaddr*>(&server), sizeof server) == 0;
 }
 
-void CUDPClientConn::ReceiveLoop() {
+void CUDPClientConn::PrepareBuffers() {
     m_memory.resize(kBatch * kMaxPacket);
     m_buffers.resize(kBatch);
     m_messages.assign(kBatch, {});
+    m_times.resize(kBatch);
     for (size_t i = 0; i < kBatch; ++i) {
         m_buffers[i] = {&m_memory[i * kMaxPacket], kMaxPacket};
         m_messages[i].msg_hdr.msg_iov = &m_buffers[i];
         m_messages[i].msg_hdr.msg_iovlen = 1;
+        m_messages[i].msg_hdr.msg_control = &m_times[i];
     }
+}
 
+void CUDPClientConn::ReceiveLoop() {
+    PrepareBuffers();
     pollfd fds[] = {{.fd = m_wake.GetReadFd(), .events = POLLIN},
                     {.fd = m_socket, .events = POLLIN}};
     while (!m_closing) {
         int timeoutMs = m_delegates.pollTimeout ? m_delegates.pollTimeout() : 100;
-        const bool gathers = m_delegates.mayGather && m_delegates.mayGather();
+        const bool gathers = m_hasRoom && m_delegates.mayGather && m_delegates.mayGather();
         if (gathers) timeoutMs = std::min(timeoutMs, kGatherMs);
         const int ready = poll(fds, gathers ? 1 : 2, timeoutMs);
         if (ready < 0 && errno != EINTR && errno != EAGAIN) {
@@ -158,6 +183,7 @@ void CUDPClientConn::ReceiveLoop() {
 // False: the socket is of no use any more.
 bool CUDPClientConn::Receive() {
     for (int i = 0; i < kMaxBatches && !m_closing; ++i) {
+        for (mmsghdr& message : m_messages) message.msg_hdr.msg_controllen = sizeof(ArrivalTime);
         const int count = recvmmsg(m_socket, m_messages.data(), kBatch, MSG_DONTWAIT, nullptr);
         if (count < 0) {
             if (IsPassing(errno)) return true;
@@ -171,11 +197,16 @@ bool CUDPClientConn::Receive() {
 }
 
 void CUDPClientConn::HandOn(int count) {
+    timespec now{};
+    clock_gettime(CLOCK_REALTIME, &now);
     for (int i = 0; i < count && !m_closing; ++i) {
         const bool whole = !(m_messages[i].msg_hdr.msg_flags & MSG_TRUNC);
         if (!whole || m_messages[i].msg_len == 0 || !m_delegates.received) continue;
         auto* data = static_cast<uint8_t*>(m_buffers[i].iov_base);
-        m_delegates.received({data, m_messages[i].msg_len}, m_address, m_port);
+        m_delegates.received({.bytes = {data, m_messages[i].msg_len},
+                              .address = m_address,
+                              .port = m_port,
+                              .ageMs = AgeMs(m_messages[i].msg_hdr, Milliseconds(now))});
     }
 }
 

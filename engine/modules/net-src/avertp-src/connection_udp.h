@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <ctime>
 #include <string>
 #include <vector>
 
@@ -26,12 +27,18 @@ public:
     int Send(std::span<const uint8_t> packet) override;
 
 private:
+    // Room for what the system tells beside a datagram.
+    struct alignas(cmsghdr) ArrivalTime {
+        uint8_t bytes[CMSG_SPACE(sizeof(timespec))];
+    };
+
     void Run();
     bool Connect();
     bool ConnectTo(const std::string& address);
     void ReceiveLoop();
     bool Receive();
     void HandOn(int count);
+    void PrepareBuffers();
     void CloseSocket();
 
     CWakeEvent m_wake;
@@ -40,9 +47,11 @@ private:
     // All below is used by the connection's thread alone.
     int m_socket = -1;
     uint32_t m_address = 0;  // of the server
+    bool m_hasRoom = false;  // for what comes between two looks
     std::vector<uint8_t> m_memory;
     std::vector<iovec> m_buffers;
     std::vector<mmsghdr> m_messages;
+    std::vector<ArrivalTime> m_times;
 
     CQueueThread m_thread;  // last: it uses the rest
 };

@@ -81,8 +81,9 @@ void CMediaReceiver::SetAudioActive(bool active) {
     m_audio.payload.Reset();
 }
 
-void CMediaReceiver::OnPacket(std::span<uint8_t> packet, uint32_t now) {
+void CMediaReceiver::OnPacket(std::span<uint8_t> packet, uint32_t now, uint32_t arrival) {
     m_now = now;
+    m_arrival = arrival;
     const PacketHeader header = ReadPacketHeader(packet);
     if (m_session != 0 && header.session != m_session) {
         if (IsNews(header.session))
@@ -227,13 +228,13 @@ bool CMediaReceiver::SendVideoFormat(int codec) {
 
 // A "header" of 0 leaves the rate alone.
 void CMediaReceiver::MeasureArrival(std::span<const uint8_t> packet, size_t header) {
-    m_delay.Update(ReadPacketHeader(packet).timeMs, m_now, m_link.RoundTrip());
+    m_delay.Update(ReadPacketHeader(packet).timeMs, m_arrival, m_link.RoundTrip());
     if (header > 0) MeasureRate(packet, header);
 }
 
 void CMediaReceiver::MeasureRate(std::span<const uint8_t> packet, size_t header) {
     const auto estimate = m_bitrate.Update({.sentMs = ReadPacketHeader(packet).timeMs,
-                                            .now = m_now,
+                                            .now = m_arrival,
                                             .length = static_cast<int>(packet.size()),
                                             .payload = static_cast<int>(packet.size() - header)},
                                            m_link.Loss());

@@ -46,7 +46,11 @@ public:
     void SetVideoActive(bool active);
     void SetAudioActive(bool active);
 
-    void OnPacket(std::span<uint8_t> packet, uint32_t now);
+    // "arrival": when it came to this machine, which may be a while ago.
+    void OnPacket(std::span<uint8_t> packet, uint32_t now, uint32_t arrival);
+    bool LacksPackets() const {
+        return m_audio.observer.LacksPackets() || m_video.observer.LacksPackets();
+    }
 
     // The transport's number; -1 before any. Any thread.
     int VideoCodec() const { return m_videoCodec; }
@@ -97,7 +101,8 @@ private:
     CBitrateCounter m_bitrate;
     CArrivalDelayEstimator m_delay;
 
-    uint32_t m_now = 0;  // of the packet that is being handled
+    uint32_t m_now = 0;      // of the packet that is being handled,
+    uint32_t m_arrival = 0;  // as this
     uint32_t m_session = 0;
     uint8_t m_protocol = kProtocolCurrent;
     std::atomic<int> m_videoCodec{-1};

@@ -60,6 +60,8 @@ public:
     // Oldest number first. What is missing for 4 s is given up.
     std::vector<Request> DueRequests(uint32_t now, const Link& link);
 
+    // Some are missing and not given up.
+    bool LacksPackets() const { return m_missing > 0; }
     // Protocol 2.1: a packet that may start the tracking has come.
     bool Started() const { return m_started; }
     // All packets up to this number have arrived.

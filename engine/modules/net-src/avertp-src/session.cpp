@@ -34,8 +34,11 @@ CCSConn::CCSConn(std::unique_ptr<CClientConn> connection, Events events, Setting
                m_settings.repeatCommands),
       m_dispatcher([this](auto packet) { return m_channel.Send(packet); }) {
     m_connection->SetDelegates({
-        .received = [this](auto packet, uint32_t address,
-                           uint16_t port) { m_channel.OnPacket(packet, address, port); },
+        .received =
+            [this](const CClientConn::Packet& packet) {
+                m_arrival = m_settings.clock() - packet.ageMs;
+                m_channel.OnPacket(packet.bytes, packet.address, packet.port);
+            },
         .connected = [this] { OnConnected(); },
         .closed = [this] { OnClosed(); },
         .pollTimeout = [this] { return m_timers.Run(); },
@@ -209,7 +212,7 @@ void CCSConn::OnHeartbeatReply(std::span<const uint8_t> packet) {
     SendCommand(HeartbeatEndCommand(reply, now, Loss()));
     m_missedReplies = 0;
     // A wrong time would make every resend request wait for ever.
-    const int rttMs = reply.sentTime ? ElapsedMs(*reply.sentTime, now) : -1;
+    const int rttMs = reply.sentTime ? ElapsedMs(*reply.sentTime, m_arrival) : -1;
     if (rttMs < 0 || rttMs > kMaxRoundTripMs) return;
     m_roundTrip.Add(rttMs, Loss(), now);
     LogWithLevel(3, "[DEBUG] cs_conn channel_index:%d recv HB, hb-rtt = %dms, pkt lost: %f\n",

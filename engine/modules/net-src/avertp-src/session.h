@@ -66,6 +66,8 @@ public:
 
     const CRoundTrip& RoundTrip() const { return m_roundTrip; }
     uint8_t Loss() const { return m_channel.Loss(); }
+    // When the packet that is being handled came to this machine.
+    uint32_t Arrival() const { return m_arrival; }
 
 private:
     enum class State { kIdle, kHelloSent, kCreating, kEstablished };
@@ -96,6 +98,7 @@ private:
     CCSCmdDispatcher m_dispatcher;
     CCSAuthClient m_auth;
 
+    uint32_t m_arrival = 0;
     State m_state = State::kIdle;
     int m_retries = 0;
     uint32_t m_helloTime = 0;

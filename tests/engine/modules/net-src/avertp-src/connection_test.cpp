@@ -4,9 +4,11 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <condition_variable>
 #include <mutex>
+#include <thread>
 
 #include "engine/modules/net-src/avertp-src/connection_tcp.h"
 #include "engine/modules/net-src/avertp-src/connection_udp.h"
@@ -60,8 +62,12 @@ protected:
         connection.Close();
         connection.SetDelegates({
             .received =
-                [this](std::span<uint8_t> packet, uint32_t, uint16_t) {
-                    Note([&] { m_received.emplace_back(packet.begin(), packet.end()); });
+                [this](const CClientConn::Packet& packet) {
+                    const auto bytes = packet.bytes;
+                    Note([&] {
+                        m_received.emplace_back(bytes.begin(), bytes.end());
+                        m_longestWait = std::max(m_longestWait, packet.ageMs);
+                    });
                 },
             .connected =
                 [&connection] {
@@ -93,6 +99,7 @@ protected:
     std::mutex m_mutex;
     std::condition_variable m_changed;
     std::vector<Bytes> m_received;
+    int m_longestWait = 0;
     int m_closed = 0;
     int m_polls = 0;
     std::atomic<bool> m_sendMore{false};
@@ -115,6 +122,24 @@ TEST_F(TransportConnection, UdpSurvivesWhatTheNetworkDoesToDatagrams) {
         Wait([&] { return m_closed > 0 || m_polls > 50; }, std::chrono::milliseconds(300)));
     connection.Close();
     EXPECT_EQ(m_closed, 1);
+}
+
+TEST_F(TransportConnection, UdpTellsHowLongADatagramWaited) {
+    CUDPClientConn connection;
+    Datagrams server;
+    Open(connection, server.port);
+    server.Receive();
+    {
+        // Whichever of them the thread reads first, it is held up there.
+        std::lock_guard lock(m_mutex);
+        for (const uint8_t number : {1, 2}) {
+            server.Send({number});
+            std::this_thread::sleep_for(std::chrono::milliseconds(40));
+        }
+    }
+    EXPECT_TRUE(Wait([&] { return m_received.size() == 2; }));
+    EXPECT_GE(m_longestWait, 30);
+    connection.Close();
 }
 
 TEST_F(TransportConnection, UdpOpensAgainAndClosesFromAnywhere) {

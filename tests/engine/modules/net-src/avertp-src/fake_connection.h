@@ -31,7 +31,7 @@ public:
         return static_cast<int>(packet.size());
     }
 
-    void Deliver(PacketBytes packet) { m_delegates.received(packet, 0, m_port); }
+    void Deliver(PacketBytes packet) { m_delegates.received({.bytes = packet, .port = m_port}); }
     // What the connection's thread does between two packets.
     void RunTimers() {
         m_delegates.pollTimeout();
