@@ -48,6 +48,7 @@ Network BadNetwork(double loss, double reordered, int jitterMs, unsigned seed) {
 
 bool TransportServer::Start(Clip clip, Options options, int port) {
     Stop();
+    if (options.isTcp != m_options.isTcp) m_port = 0;  // others may have it
     m_clip = std::move(clip);
     m_options = std::move(options);
     const int type = m_options.isTcp ? SOCK_STREAM : SOCK_DGRAM;
@@ -205,6 +206,13 @@ void TransportServer::TakeSessionCommand(Client& client, uint32_t command,
     switch (command) {
         case 11:
             if (Get(packet, 24, 8) != kMagic) return Count(&Counts::badCommands);
+            if (client.nonce != packet.substr(36, 8)) {
+                // Perhaps another one, at the port of one that is gone.
+                client.session = 0;
+                client.packets.reset();
+                client.waiting.clear();
+                client.answered.clear();
+            }
             client.helloTime = static_cast<uint32_t>(Get(packet, 32, 4));
             client.nonce = packet.substr(36, 8);
             if (m_options.answersHello) SendHelloAnswer(client);

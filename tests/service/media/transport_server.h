@@ -70,7 +70,8 @@ public:
     TransportServer(const TransportServer&) = delete;
     TransportServer& operator=(const TransportServer&) = delete;
 
-    // False when the port is taken. 0 takes the port it had before, at first a free one.
+    // False when the port is taken. 0 takes the port it had before; at first, and after a change
+    // between UDP and TCP, a free one.
     bool Start(Clip clip, Options options, int port = 0);
     // Forgets all clients without a word.
     void Stop();
