@@ -45,9 +45,9 @@ int CCenter::Init() {
 }
 
 int CCenter::Start() {
-    m_clock = 0;
     {
         std::lock_guard lock(m_recordMutex);
+        m_clock = 0;
         m_lastVideoTime = 0;
     }
     m_stop = false;
@@ -118,8 +118,8 @@ void CCenter::Tick() {
         m_context->AudioTick();
     }
     if (m_lastStep) m_lastStep();
-    m_clock += kTick;
     std::lock_guard lock(m_recordMutex);
+    m_clock += kTick;
     if (m_recordRunning) m_recordClock += kTick;
 }
 
@@ -138,12 +138,14 @@ int CCenter::OnVideo(MediaFrame& frame) {
     {
         std::lock_guard lock(m_recordMutex);
         if (!m_recordRunning) return 0;
-        if (m_recordClock > m_lastVideoTime) {
+        // A picture that comes late belongs where it was due.
+        const int64_t late = frame.flags & kFrameTimed ? m_clock - frame.dts : 0;
+        const int64_t due = m_recordClock - late;
+        if (due > m_lastVideoTime) {
             frame.flags |= kFrameTimed;
             // On the grid of the frame rate, and whole milliseconds for the container.
             const int64_t period = m_videoPeriod;
-            const int64_t time =
-                std::max(m_recordClock / period * period, m_lastVideoTime + period);
+            const int64_t time = std::max(due / period * period, m_lastVideoTime + period);
             frame.dts = time / kMillisecond * kMillisecond;
         } else {
             frame.dts = m_lastVideoTime + kMillisecond;

@@ -11,7 +11,8 @@ namespace AVE {
 
 // The clock centre: paces the mixed recording. Every 20 ms its thread "audio_timer" calls the
 // engine context's sinks and mixers. What they mix comes back to input 0 (audio) and input 1
-// (video), is stamped with the record clock and goes on to output 0 and output 1.
+// (video), is stamped with the record clock and goes on to output 0 and output 1. Pictures may
+// carry the time of the tick that they were made for.
 // Audio comes back on "audio_timer", video on the video mixer's thread.
 class CCenter : public CModuleBase {
 public:
@@ -50,11 +51,11 @@ private:
     ModulePin m_videoOutput;
     MemberDelegate<int()> m_firstStep;
     MemberDelegate<int()> m_lastStep;
-    int64_t m_clock = 0;  // units of 100 ns, as all times here; since Start
     std::atomic<bool> m_stop{false};
     std::atomic<int32_t> m_videoPeriod{10000000 / 15};
 
     std::mutex m_recordMutex;  // guards what follows
+    int64_t m_clock = 0;       // units of 100 ns, as all times here; since Start
     int64_t m_recordClock = 0;
     bool m_recordRunning = true;
     int64_t m_lastVideoTime = 0;

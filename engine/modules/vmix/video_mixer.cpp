@@ -12,6 +12,7 @@ namespace {
 
 constexpr int64_t kEarly = 100000;  // half a tick before its time a frame counts as due
 constexpr int kTimecodeMargin = 20;
+constexpr size_t kMaxWaiting = CVMix::kMaxFps;  // a second at most is made up for
 
 int InputCount() {
     return std::max(GetEngineConfig().Get(config::kMaxChannels), 0) + 4;
@@ -77,6 +78,11 @@ void CVMix::StartDisplay() {
     m_sendFormat = true;
     if (m_displaying) return;
     m_hasBegun = false;
+    m_picture = {};
+    {
+        std::lock_guard dueLock(m_dueMutex);
+        m_due.clear();
+    }
     m_worker.Start("video_mix_disp");
     m_displaying = true;
 }
@@ -88,7 +94,12 @@ void CVMix::StopDisplay() {
 }
 
 int CVMix::OnVideoTick(int64_t clock) {
-    if (m_displaying && IsDue(clock) && HasOutput()) m_worker.Notify(m_composeTask);
+    if (!m_displaying || !IsDue(clock) || !HasOutput()) return 0;
+    {
+        std::lock_guard lock(m_dueMutex);
+        if (m_due.size() < kMaxWaiting) m_due.push_back(clock);
+    }
+    m_worker.Notify(m_composeTask);
     return 0;
 }
 
@@ -109,23 +120,42 @@ bool CVMix::HasOutput() const {
 }
 
 void CVMix::ComposeFrame() {
+    std::vector<int64_t> due;
+    {
+        std::lock_guard lock(m_dueMutex);
+        due.swap(m_due);
+    }
+    if (due.empty()) return;
+    // The encoder works on this thread. What was due meanwhile shows what was there before.
+    const int64_t now = due.back();
+    due.pop_back();
+    if (m_hasBegun)
+        for (const int64_t missed : due) Send(missed);
+
     const auto layout = m_layout.Current();
     MediaFrame picture(m_pool.Blocks());
     if (AllocPicture(picture, kPictureI420, layout->width, layout->height) != 0) return;
     Draw(*layout, picture);
+    m_picture = std::move(picture);
     m_hasBegun = true;
 
     const bool isNewSize =
         m_sentFormat.width != layout->width || m_sentFormat.height != layout->height;
     if (m_sendFormat.exchange(false) || isNewSize) {
-        m_sentFormat = picture.format;
+        m_sentFormat = m_picture.format;
         m_output.Send(m_sentFormat);
     }
     if (layout->info != m_sentInfo) {
         m_sentInfo = layout->info;
         if (m_sentInfo && m_layoutInfoSink) m_layoutInfoSink(*m_sentInfo);
     }
-    m_output.Send(picture);
+    Send(now);
+}
+
+void CVMix::Send(int64_t clock) {
+    m_picture.flags |= kFrameTimed;
+    m_picture.dts = m_picture.pts = clock;
+    m_output.Send(m_picture);
 }
 
 void CVMix::Draw(const MixLayout& layout, MediaFrame& picture) {

@@ -16,12 +16,13 @@ namespace AVE {
 
 // The video mixer: composes the pictures of all channels into one, as its layout says.
 // Input i takes the pictures of channel i, each with its format; output 0 gives I420 pictures
-// without time stamps, which the clock centre sets, and their format ahead of the first and
+// with the time of the tick at which they were due, and their format ahead of the first and
 // whenever their size changes.
 //
 // The engine's clock paces it. It composes and sends on its own thread "video_mix_disp", between
 // StartDisplay and StopDisplay: from the first picture of any input on, or at once with
-// SetAlwaysOutput or a timecode.
+// SetAlwaysOutput or a timecode. When that thread is late, the last picture stands in for those
+// that it missed: the rate stays.
 class CVMix : public CModuleBase {
 public:
     static constexpr int kMinFps = 2;
@@ -59,6 +60,7 @@ private:
     bool IsDue(int64_t clock);
     bool HasOutput() const;
     void ComposeFrame();
+    void Send(int64_t clock);
     void Draw(const MixLayout& layout, MediaFrame& picture);
 
     CLayout m_layout;
@@ -78,8 +80,12 @@ private:
     CWorkerLoop m_worker;
     int m_composeTask;
 
+    std::mutex m_dueMutex;
+    std::vector<int64_t> m_due;  // ticks whose pictures have not been sent
+
     // Of "video_mix_disp".
     CDataBufferPool m_pool;
+    MediaFrame m_picture;  // the last one
     MediaFormat m_sentFormat;
     std::shared_ptr<const std::vector<uint8_t>> m_sentInfo;
     std::atomic<bool> m_sendFormat{true};

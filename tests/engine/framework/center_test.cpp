@@ -46,6 +46,18 @@ TEST_F(CenterTest, StampsVideoOnTheGridOfItsFrameRate) {
     EXPECT_EQ(video, (std::vector<int64_t>{660000, 1320000, 1330000, 1990000}));
 }
 
+TEST_F(CenterTest, LatePicturesStandWhereTheyWereDue) {
+    center.SetVideoFramePeriod(400000);
+    Ticks(20);
+    for (const int64_t due : {2000000, 2400000, 4000000}) {
+        MediaFrame frame;
+        frame.flags = kFrameTimed;
+        frame.dts = due;
+        center.GetInputPin(1).Send(frame);
+    }
+    EXPECT_EQ(video, (std::vector<int64_t>{2000000, 2400000, 4000000}));
+}
+
 TEST_F(CenterTest, PausedRecordDropsFramesAndItsClockStands) {
     Ticks(2);
     center.SetRecordRunning(false);

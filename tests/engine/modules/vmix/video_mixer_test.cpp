@@ -1,5 +1,6 @@
 #include "engine/modules/vmix/video_mixer.h"
 
+#include <latch>
 #include <set>
 
 #include "engine/modules/vmix/mixer_fixture.h"
@@ -57,6 +58,31 @@ TEST_F(VideoMixer, ComposesAtItsFrameRate) {
             ASSERT_EQ(PixelAt(Next(), 0, 0).y, luma) << time;
         }
     }
+}
+
+TEST_F(VideoMixer, LastPictureStandsInForThoseThatASlowEncoderMissed) {
+    std::mutex encoder;
+    std::vector<int64_t> times;
+    std::latch begun(1), done(5);
+    mixer.StopDisplay();
+    mixer.SetOutputPin(0, {.data = [&](MediaFrame& picture) {
+                           if (times.empty()) begun.count_down();
+                           std::lock_guard lock(encoder);
+                           times.push_back(picture.dts / 10000);
+                           done.count_down();
+                           return 0;
+                       }});
+    mixer.StartDisplay();
+    mixer.SetAlwaysOutput(true);
+    {
+        std::lock_guard slow(encoder);
+        Tick(100);
+        begun.wait();
+        for (int i = 0; i < 4; ++i) Tick(100);
+    }
+    done.wait();
+    mixer.StopDisplay();
+    EXPECT_EQ(times, (std::vector<int64_t>{100, 200, 300, 400, 500}));
 }
 
 TEST_F(VideoMixer, FormatComesAheadOfEachNewSize) {
