@@ -67,7 +67,8 @@ TEST_F(LocalDnsCacheTest, AnswersLiteralsAndKnownNamesWithoutWaiting) {
     EXPECT_TRUE(isFromCache);
     EXPECT_TRUE(Eventually([&] { return Ask("a.test") == "10.0.0.2 "; })) << "refreshed meanwhile";
     Know({});
-    Settle(lookups + 1);
+    const int before = lookups;
+    EXPECT_TRUE(Eventually([&] { return Ask("a.test"), lookups > before; }));
     EXPECT_EQ(Ask("a.test"), "10.0.0.2 ") << "a failed look-up forgets nothing";
 }
 
