@@ -139,6 +139,8 @@ bool CUDPClientConn::ConnectTo(const std::string& address) {
     m_socket = socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, IPPROTO_UDP);
     if (m_socket < 0) return false;
     GrowBuffer(m_socket, SO_SNDBUF, "send", kSendBuffer);
+    // A process with the right to do so is not bound by the system's limit.
+    setsockopt(m_socket, SOL_SOCKET, SO_RCVBUFFORCE, &kReceiveBuffer, sizeof kReceiveBuffer);
     m_hasRoom = GrowBuffer(m_socket, SO_RCVBUF, "rcv", kReceiveBuffer) >= kReceiveBuffer;
     const int on = 1;
     setsockopt(m_socket, SOL_SOCKET, SO_TIMESTAMPNS, &on, sizeof on);
@@ -165,7 +167,8 @@ void CUDPClientConn::ReceiveLoop() {
                     {.fd = m_socket, .events = POLLIN}};
     while (!m_closing) {
         int timeoutMs = m_delegates.pollTimeout ? m_delegates.pollTimeout() : 100;
-        const bool gathers = m_hasRoom && m_delegates.mayGather && m_delegates.mayGather();
+        const bool gathers =
+            m_hasRoom && !m_hasMore && m_delegates.mayGather && m_delegates.mayGather();
         if (gathers) timeoutMs = std::min(timeoutMs, kGatherMs);
         const int ready = poll(fds, gathers ? 1 : 2, timeoutMs);
         if (ready < 0 && errno != EINTR && errno != EAGAIN) {
@@ -182,6 +185,7 @@ void CUDPClientConn::ReceiveLoop() {
 
 // False: the socket is of no use any more.
 bool CUDPClientConn::Receive() {
+    m_hasMore = false;
     for (int i = 0; i < kMaxBatches && !m_closing; ++i) {
         for (mmsghdr& message : m_messages) message.msg_hdr.msg_controllen = sizeof(ArrivalTime);
         const int count = recvmmsg(m_socket, m_messages.data(), kBatch, MSG_DONTWAIT, nullptr);
@@ -193,6 +197,7 @@ bool CUDPClientConn::Receive() {
         HandOn(count);
         if (count < int{kBatch}) return true;  // that was all
     }
+    m_hasMore = true;
     return true;
 }
 

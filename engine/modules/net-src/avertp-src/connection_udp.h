@@ -48,6 +48,7 @@ private:
     int m_socket = -1;
     uint32_t m_address = 0;  // of the server
     bool m_hasRoom = false;  // for what comes between two looks
+    bool m_hasMore = false;  // than one look takes
     std::vector<uint8_t> m_memory;
     std::vector<iovec> m_buffers;
     std::vector<mmsghdr> m_messages;
