@@ -32,6 +32,7 @@ enum Command : uint32_t {
     kCommandHeartbeatReply = 66,
     kCommandHeartbeatEnd = 77,
     kCommandCloseSession = 88,
+    kCommandPublishDenied = 103,
     kCommandPlay = 111,
     kCommandPlayBegin = 112,
     kCommandPlayDenied = 113,

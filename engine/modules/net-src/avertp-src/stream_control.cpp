@@ -32,7 +32,8 @@ CAveRtpCtrl::CAveRtpCtrl(IEvents& events, std::unique_ptr<CClientConn> connectio
                 },
                 std::move(settings)) {
     m_session.Register(kCommandPlayBegin, [this](auto packet) { OnPlayBegin(packet); });
-    m_session.Register(kCommandPlayDenied, [this](auto packet) { OnPlayDenied(packet); });
+    for (const Command denial : {kCommandPlayDenied, kCommandPublishDenied})
+        m_session.Register(denial, [this](auto packet) { OnPlayDenied(packet); });
     m_session.Register(kCommandStreamBegin, [this](auto) { m_events.OnStreamBegin(); });
     m_session.Register(kCommandStreamEnd, [this](auto) { m_events.OnStreamEnd(); });
     m_session.Register(kCommandStreamNotice, [](auto) {});

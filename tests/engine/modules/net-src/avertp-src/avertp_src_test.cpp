@@ -154,7 +154,7 @@ TEST_F(TransportSource, EveryEndHasItsReason) {
         {"ended 105",
          [&] {
              m_server.Establish();
-             m_server.Send(m_server.Command(kCommandPlayDenied, 3)
+             m_server.Send(m_server.Command(kCommandPublishDenied, 3)
                                .U32(1)
                                .Blob(std::vector<uint8_t>(513, 'x')));
          }},
