@@ -12,7 +12,7 @@ namespace {
 
 constexpr int64_t kEarly = 100000;  // half a tick before its time a frame counts as due
 constexpr int kTimecodeMargin = 20;
-constexpr size_t kMaxWaiting = CVMix::kMaxFps;  // a second at most is made up for
+constexpr size_t kMaxWaiting = 5;  // more would keep an overloaded machine from new pictures
 
 int InputCount() {
     return std::max(GetEngineConfig().Get(config::kMaxChannels), 0) + 4;
@@ -97,7 +97,8 @@ int CVMix::OnVideoTick(int64_t clock) {
     if (!m_displaying || !IsDue(clock) || !HasOutput()) return 0;
     {
         std::lock_guard lock(m_dueMutex);
-        if (m_due.size() < kMaxWaiting) m_due.push_back(clock);
+        if (m_due.size() == kMaxWaiting) m_due.erase(m_due.begin());
+        m_due.push_back(clock);
     }
     m_worker.Notify(m_composeTask);
     return 0;

@@ -22,7 +22,7 @@ namespace AVE {
 // The engine's clock paces it. It composes and sends on its own thread "video_mix_disp", between
 // StartDisplay and StopDisplay: from the first picture of any input on, or at once with
 // SetAlwaysOutput or a timecode. When that thread is late, the last picture stands in for those
-// that it missed: the rate stays.
+// that it missed, up to a few: the rate stays.
 class CVMix : public CModuleBase {
 public:
     static constexpr int kMinFps = 2;

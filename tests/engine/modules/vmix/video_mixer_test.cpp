@@ -63,7 +63,7 @@ TEST_F(VideoMixer, ComposesAtItsFrameRate) {
 TEST_F(VideoMixer, LastPictureStandsInForThoseThatASlowEncoderMissed) {
     std::mutex encoder;
     std::vector<int64_t> times;
-    std::latch begun(1), done(5);
+    std::latch begun(1), done(6);
     mixer.StopDisplay();
     mixer.SetOutputPin(0, {.data = [&](MediaFrame& picture) {
                            if (times.empty()) begun.count_down();
@@ -78,11 +78,12 @@ TEST_F(VideoMixer, LastPictureStandsInForThoseThatASlowEncoderMissed) {
         std::lock_guard slow(encoder);
         Tick(100);
         begun.wait();
-        for (int i = 0; i < 4; ++i) Tick(100);
+        for (int i = 0; i < 7; ++i) Tick(100);
     }
     done.wait();
     mixer.StopDisplay();
-    EXPECT_EQ(times, (std::vector<int64_t>{100, 200, 300, 400, 500}));
+    EXPECT_EQ(times, (std::vector<int64_t>{100, 400, 500, 600, 700, 800}))
+        << "a few: new pictures matter more";
 }
 
 TEST_F(VideoMixer, FormatComesAheadOfEachNewSize) {
