@@ -42,10 +42,22 @@ void RedactMember(std::string& text, std::string_view name) {
     }
 }
 
+// "...?token=x" in URLs, and in the names of streams that are published with parameters.
+void RedactQueries(std::string& text) {
+    size_t end = 0;
+    for (size_t at = text.find('?'); at != kEnd; at = text.find('?', end)) {
+        end = std::min(text.find_first_of("\"\\ \t\r\n", at), text.size());
+        if (std::string_view(text).substr(at, end - at).find('=') == kEnd) continue;
+        text.erase(at + 1, end - at - 1);
+        end = at + 1;
+    }
+}
+
 }  // namespace
 
 std::string RedactSecrets(std::string_view text) {
     std::string shown(text.substr(0, kMaxShown));
     for (const std::string_view name : kSecrets) RedactMember(shown, name);
+    RedactQueries(shown);
     return shown;
 }

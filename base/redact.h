@@ -4,5 +4,5 @@
 #include <string_view>
 
 // A JSON text as it may stand in a log: the values of its keys, tokens and signatures are left out,
-// and what follows 16 KB. Works on damaged texts too.
+// the queries of its URLs, and what follows 16 KB. Works on damaged texts too.
 std::string RedactSecrets(std::string_view text);

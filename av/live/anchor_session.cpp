@@ -7,6 +7,7 @@
 #include "av/live/live_log.h"
 #include "av/live/stream_records.h"
 #include "av/net/http_center.h"
+#include "av/net/log_url.h"
 #include "av/settings/task_runner.h"
 #include "base/names.h"
 
@@ -34,7 +35,7 @@ bool AnchorSession::AnchorLogin(const std::string& title, const std::string& str
     const std::string userID = setting.GetUserID(), userName = setting.GetUserName();
     TV_LOG(ESYSLOG_NOTICE,
            "[CVumoLiveStreamMgr::AnchorLogin], userID: %s, userName: %s, stream: %s, flag: %x",
-           userID.c_str(), userName.c_str(), streamID.c_str(), flag);
+           userID.c_str(), userName.c_str(), LogUrl(streamID).c_str(), flag);
     ForgetLogin(0);
     if (userID.empty() || userName.empty() || m_session.channelID.empty()) {
         TV_LOG(ESYSLOG_ERROR,
@@ -133,7 +134,7 @@ bool AnchorSession::PretendToAnchorLogin(const std::string& streamID, int channe
                                              publish.ultraServers);
     TV_LOG(ESYSLOG_NOTICE,
            "[CVumoLiveStreamMgr::PretendToAnchorLogin] CONSTRUCT %s publish info cdn:%s, ultra:%s",
-           streamID.c_str(), BoolToString(hasCdn), BoolToString(hasUltra));
+           LogUrl(streamID).c_str(), BoolToString(hasCdn), BoolToString(hasUltra));
     if (!hasCdn && !hasUltra) return false;
     m_session.loginType |= LiveSession::kAnchor;
     m_session.publishStreamID = streamID;

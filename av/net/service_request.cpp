@@ -13,6 +13,7 @@
 #include "base/ids.h"
 #include "base/log.h"
 #include "base/md5.h"
+#include "base/redact.h"
 #include "base/service_token.h"
 #include "base/time_util.h"
 
@@ -22,24 +23,11 @@ namespace {
 
 constexpr char kTag[] = "ConnComm";
 
-// Never logged.
-constexpr const char* kSecrets[] = {"signature", "liteSign",    "session_secret",
-                                    "AppSecret", "third_token", "tv_key"};
-
 std::string ToText(const rapidjson::Value& value) {
     rapidjson::StringBuffer buffer;
     rapidjson::Writer<rapidjson::StringBuffer> writer(buffer);
     value.Accept(writer);
     return {buffer.GetString(), buffer.GetSize()};
-}
-
-std::string LogText(const rapidjson::Document& document) {
-    if (!document.IsObject()) return ToText(document);
-    rapidjson::Document shown;
-    shown.CopyFrom(document, shown.GetAllocator());
-    for (const char* secret : kSecrets)
-        if (shown.HasMember(secret)) shown[secret].SetString("");
-    return ToText(shown);
 }
 
 }  // namespace
@@ -77,7 +65,7 @@ std::string BuildReqFromJson(const rapidjson::Document& document, bool jsonForm,
     const vumo::strutf8 cipher = AesEncrypt(context, ToText(document), key, key);
     const std::string hex = HexEncodeToString(cipher.data(), cipher.length()).str();
     TV_LOG(ESYSLOG_DEBUG, "[%s]: %s", label ? label : "BuildReqFromJson",
-           LogText(document).c_str());
+           RedactSecrets(ToText(document)).c_str());
     return jsonForm ? "{\"s\":\"" + hex + "\"}" : "s=" + hex;
 }
 
