@@ -2,6 +2,7 @@
 
 #include <leveldb/cache.h>
 #include <leveldb/db.h>
+#include <sys/stat.h>
 
 #include <mutex>
 
@@ -68,6 +69,9 @@ bool DataBaseOperation::OpenDB(const std::string& name) {
 
 leveldb::Status DataBaseOperation::TryOpen() {
     m_db.reset();
+    // Only for its owner, like the logs: the records name URLs with all their parameters.
+    mkdir(m_name.c_str(), S_IRWXU);
+    chmod(m_name.c_str(), S_IRWXU);
     leveldb::DB* db = nullptr;
     leveldb::Status status = leveldb::DB::Open(Options(), m_name, &db);
     if (!status.ok()) return status;

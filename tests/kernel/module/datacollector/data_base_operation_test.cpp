@@ -44,6 +44,7 @@ TEST_F(DataBaseTest, KeepsEveryByteAndNeedsAnOpenDatabase) {
     EXPECT_FALSE(db.AddData("1_1", all));
     EXPECT_FALSE(db.OpenDB(""));
     ASSERT_TRUE(db.OpenDB(name));
+    EXPECT_EQ(std::filesystem::status(name).permissions(), std::filesystem::perms::owner_all);
     EXPECT_TRUE(db.AddData("1_1", all));
     EXPECT_FALSE(db.AddData("", all));
     EXPECT_TRUE(db.ReadData("1_1", out));
