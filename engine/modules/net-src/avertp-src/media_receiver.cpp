@@ -153,12 +153,13 @@ void CMediaReceiver::OnAudio(std::span<uint8_t> packet, bool rebuilt) {
     const AudioHeader audio = ReadAudioHeader(packet);
     if (!rebuilt) MeasureArrival(packet, kMediaHeaderSize);
     if (header.repair) m_status.CountBytes(R::kAudioRepairBytes, packet.size(), m_now);
+    const uint16_t number = IsOld() ? audio.number : header.number;
     Follow(m_audio,
-           {.number = IsOld() ? audio.number : header.number,
+           {.number = number,
             .mediaMs = audio.timeMs,
             .sentMs = header.timeMs,
             .resent = IsOld() ? header.repair : header.resent},
-           rebuilt, audio.number, true);
+           rebuilt, number, true);
     if (!rebuilt) RequestLost(m_video);
     m_audio.payload.OnPacket(packet, m_mediaTime.Extend(audio.timeMs));
 }
@@ -191,12 +192,15 @@ void CMediaReceiver::OnVideo(std::span<uint8_t> packet, bool rebuilt) {
     const PacketHeader header = ReadPacketHeader(packet);
     if (header.repair) m_status.CountBytes(R::kVideoRepairBytes, packet.size(), m_now);
     if (!rebuilt) MeasureArrival(packet, kMediaHeaderSize);
+    const uint16_t number = IsOld() ? video.number : header.number;
+    // The frame's own numbers also count layers that are not sent.
+    const int intoFrame = video.codec == kLayered ? 0 : video.number - video.firstNumber;
     Follow(m_video,
-           {.number = IsOld() ? video.number : header.number,
+           {.number = number,
             .mediaMs = video.timeMs,
             .sentMs = header.timeMs,
             .resent = IsOld() ? header.repair : header.resent},
-           rebuilt, video.firstNumber, plain);
+           rebuilt, static_cast<uint16_t>(number - intoFrame), plain);
     if (plain && !rebuilt) RequestLost(m_audio);
 
     MediaFrame frame;
@@ -247,7 +251,7 @@ void CMediaReceiver::Follow(Medium& medium, CRetransmitObserver::Arrival arrival
     arrival.now = m_now;
     arrival.rebuilt = rebuilt && !IsOld();
     const Result result = IsOld() ? medium.observer.UpdateOld(arrival, frameStart, mayStart)
-                                  : medium.observer.Update(arrival);
+                                  : medium.observer.Update(arrival, frameStart);
     if (result == Result::kAsk) RequestLost(medium);
     if (result == Result::kRestarted) medium.fec.Reset();
     if (!IsOld()) ReportReceived();

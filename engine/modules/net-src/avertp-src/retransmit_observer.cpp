@@ -38,14 +38,18 @@ void CRetransmitObserver::SetFirstNumber(uint16_t number, bool askFromHere) {
     m_complete = number - 1;
 }
 
-CRetransmitObserver::Result CRetransmitObserver::Update(const Arrival& arrival) {
+CRetransmitObserver::Result CRetransmitObserver::Update(const Arrival& arrival,
+                                                        uint16_t frameStart) {
     constexpr int kMaxBefore = 9;
     m_old = false;
     m_started = true;
     if (!m_waiting && Jumped(arrival)) Clear();
     if (!m_waiting) return Follow(arrival);
     const int before = m_firstNumber ? NumberStep(*m_firstNumber, arrival.number) : 0;
-    Begin(arrival, before >= 1 && before <= kMaxBefore ? m_firstNumber : std::nullopt);
+    if (before >= 1 && before <= kMaxBefore)
+        Begin(arrival, m_firstNumber);
+    else
+        Begin(arrival, StartOf(arrival, frameStart));
     m_firstNumber.reset();
     return Result::kNothing;
 }
@@ -63,9 +67,13 @@ CRetransmitObserver::Result CRetransmitObserver::UpdateOld(const Arrival& arriva
     }
     if (!m_waiting) return Follow(arrival);
     if (arrival.resent) return Result::kNothing;
-    const bool partMissing = NumberStep(frameStart, arrival.number) > 0;
-    Begin(arrival, partMissing ? std::optional(frameStart) : std::nullopt);
+    Begin(arrival, StartOf(arrival, frameStart));
     return Result::kNothing;
+}
+
+// Nothing when the packet is the frame's first one.
+std::optional<uint16_t> CRetransmitObserver::StartOf(const Arrival& arrival, uint16_t frameStart) {
+    return NumberStep(frameStart, arrival.number) > 0 ? std::optional(frameStart) : std::nullopt;
 }
 
 // More than a loss: the sender was away or has begun another stream.

@@ -52,9 +52,10 @@ public:
     // asked for too, when they are few.
     void SetFirstNumber(uint16_t number, bool askFromHere);
 
-    Result Update(const Arrival& arrival);
-    // Protocol 2.1. "frameStart" is the number of the frame's first packet; "mayStart" says that
-    // the frame can be the first one that is followed.
+    // "frameStart" is the number of the frame's first packet. When the stream begins in the middle
+    // of a frame, the rest of it is asked for: nothing could be decoded up to the next key frame.
+    Result Update(const Arrival& arrival, uint16_t frameStart);
+    // Protocol 2.1. "mayStart" says that the frame can be the first one that is followed.
     Result UpdateOld(const Arrival& arrival, uint16_t frameStart, bool mayStart);
 
     // Oldest number first. What is missing for 4 s is given up.
@@ -79,6 +80,7 @@ private:
     };
     struct Pace;
 
+    static std::optional<uint16_t> StartOf(const Arrival& arrival, uint16_t frameStart);
     bool Jumped(const Arrival& arrival) const;
     void Begin(const Arrival& arrival, std::optional<uint16_t> expected);
     Result Follow(const Arrival& arrival);

@@ -20,7 +20,8 @@ protected:
                                   .mediaMs = kBegin + mediaMs,
                                   .sentMs = kBegin + mediaMs,
                                   .now = m_now,
-                                  .resent = resent});
+                                  .resent = resent},
+                                 number);
     }
     Result Receive(uint16_t number) { return Receive(number, number * 10); }
     std::vector<uint16_t> Due(const Observer::Link& link = {}) {
@@ -122,6 +123,15 @@ TEST_F(RetransmitObserver, AsksForTheBeginningOfAStream) {
     Receive(3);
     Receive(4);
     EXPECT_THAT(Due(), ElementsAre(0, 1, 2));
+
+    // The first frame's beginning was lost or overtaken.
+    Observer middle(256);
+    middle.Update({.number = 13, .now = m_now}, 10);
+    middle.Update({.number = 11, .now = m_now}, 10);
+    const auto missing = middle.DueRequests(m_now, {});
+    ASSERT_EQ(missing.size(), 2u);
+    EXPECT_EQ(missing[0].number, 10);
+    EXPECT_EQ(missing[1].number, 12);
 
     // Protocol 2.1 asks from the beginning of the first frame, which no packet sent again opens.
     Observer old(256);
