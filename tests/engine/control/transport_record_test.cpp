@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <thread>
 
 #include "engine/control/engine_fixture.h"
 #include "service/media/transport_server.h"
@@ -44,7 +45,9 @@ TEST_F(EngineTest, RecordsTheOwnTransportFrameByFrame) {
         const int channel = c.mixes ? kMixedChannel : 0;
         EXPECT_EQ(m_engine->StartRecord(channel, {.path = path}), 0);
         EXPECT_EQ(m_engine->StartPlay(server.Url("s").c_str(), 0, nullptr, 0, "s"), 0);
-        EXPECT_TRUE(WaitForRecordedTime(channel, 1900));
+        // The last frames are held back until the record stops, the more the worse the network is.
+        EXPECT_TRUE(WaitForRecordedTime(channel, c.mixes ? 1900 : 1000));
+        while (server.Finished() == 0) std::this_thread::sleep_for(std::chrono::milliseconds(10));
         if (!c.mixes) WaitForQuietRecord(channel);
         EXPECT_EQ(m_engine->StopRecord(channel), 0);
         PlayOutStatus status;
