@@ -36,6 +36,7 @@ void CSpeedLogger::AddSample(Sample sample) {
                 m_report.SetSender(sender);
             }
             m_report.Add(sample);
+            StoreOpenReport();
             UploadIfDue(false);
         },
         m_task);
@@ -64,6 +65,7 @@ void CSpeedLogger::Close() {
 
 std::pair<std::string, std::string> CSpeedLogger::CloseReport() {
     const SpeedReport report = std::exchange(m_report, {});
+    const std::string key = std::exchange(m_openKey, {});
     uint32_t before = m_lastChargeTime, lastChargeTime = before;
     const std::string packet = report.ToPb(lastChargeTime);
     m_lastChargeTime.compare_exchange_strong(before, lastChargeTime);  // unless it was reset
@@ -71,13 +73,21 @@ std::pair<std::string, std::string> CSpeedLogger::CloseReport() {
         TV_LOG(ESYSLOG_ERROR, "[CSpeedLogger::DoUpload] no report: nobody was logged in");
         return {};
     }
-    // Two reports may begin in one second.
-    uint32_t number = report.BeginTime();
-    std::string key;
-    do key = std::string(kKeyPrefix) + std::to_string(number++);
-    while (m_waiting.count(key));
     if (m_db && m_db->AddData(key, packet)) AddToRetryList(key);
     return {key, packet};
+}
+
+// With every sample: a process that is killed leaves what it had gathered to the next one.
+void CSpeedLogger::StoreOpenReport() {
+    if (m_openKey.empty()) {
+        // Two reports may begin in one second.
+        uint32_t number = m_report.BeginTime();
+        do m_openKey = std::string(kKeyPrefix) + std::to_string(number++);
+        while (m_waiting.count(m_openKey));
+    }
+    uint32_t lastChargeTime = m_lastChargeTime;  // moves on when the report is closed
+    const std::string packet = m_report.ToPb(lastChargeTime);
+    if (m_db && !packet.empty()) m_db->AddData(m_openKey, packet);
 }
 
 // --- The way to the service ---
@@ -116,6 +126,7 @@ void CSpeedLogger::Forget(const std::string& key) {
 }
 
 void CSpeedLogger::AddToRetryList(const std::string& key) {
+    if (key == m_openKey) return;
     m_waiting.insert(key);
     if (m_waiting.size() > kMaxWaiting) Forget(std::string(*m_waiting.rbegin()));
 }

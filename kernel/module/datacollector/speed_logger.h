@@ -1,6 +1,6 @@
 // Reports to the service what is played over the own transport: gathers samples into reports, keeps
-// every report in the statistics database until the service has accepted it, and sends again what
-// failed, the newest first, one at a time.
+// every report in the statistics database from its first sample until the service has accepted it,
+// and sends again what failed, the newest first, one at a time.
 //
 // Samples come from any thread; the work is done on "dc", which belongs to the data collector like
 // the database. Bounded: of more than 7200 waiting reports the oldest is deleted.
@@ -53,6 +53,7 @@ private:
     template <class Sample>
     void AddSample(Sample sample);
     void OnTimer(unsigned id) override;
+    void StoreOpenReport();
     void UploadIfDue(bool force);
     // Key and packet of the gathered samples, which are kept in the database from here on.
     std::pair<std::string, std::string> CloseReport();
@@ -68,6 +69,7 @@ private:
     // Only on "dc".
     std::shared_ptr<DataBaseOperation> m_db;
     SpeedReport m_report;
+    std::string m_openKey;  // of m_report in the database; empty without samples
     std::set<std::string, std::greater<>> m_waiting;  // keys in the database, the newest first
     std::set<std::string> m_sending;
     std::string m_lastRetry;  // the next one is older, or the newest again

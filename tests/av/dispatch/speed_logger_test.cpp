@@ -4,6 +4,7 @@
 #include <set>
 
 #include "av/dispatch/service_fixture.h"
+#include "kernel/module/datacollector/data_base_operation.h"
 
 namespace VUMO::AV {
 namespace {
@@ -39,8 +40,9 @@ TEST_F(SpeedLoggerTest, EveryReportArrivesOnceTheServiceTakesIt) {
         // A refused one holds up none of the others.
         EXPECT_TRUE(Eventually([&] { return service.report.PlayedReports().size() >= 9; }));
         EXPECT_EQ(Rooms(), (std::set<std::string>{"a", "b", "c"}));
-        Sample(*world, "open");  // not sent before the end
-        world->Uninit();
+        // Not sent before the end, which is that of a killed process: nothing is uninitialised.
+        Sample(*world, "open");
+        RunOnTaskAndWait([] {}, world->collector.GetTask());
     }
     service.report.SetPlayedReportsRefused(false);
     const size_t refused = service.report.PlayedReports().size();
@@ -50,6 +52,30 @@ TEST_F(SpeedLoggerTest, EveryReportArrivesOnceTheServiceTakesIt) {
     EXPECT_NEAR(service.report.PlayedReports().back().sendTime, double(time(nullptr)), 5);
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
     EXPECT_EQ(service.report.PlayedReports().size(), refused + 4) << "and not again";
+}
+
+TEST_F(SpeedLoggerTest, OfTooManyTheOldestAreDeleted) {
+    service.report.SetPlayedReportsRefused(true);
+    const std::string name = folder.Path() + "/vumodc";
+    constexpr size_t kTooMany = 20;
+    {
+        DataBaseOperation db;
+        ASSERT_TRUE(db.OpenDB(name));
+        for (size_t i = 0; i < CSpeedLogger::kMaxWaiting + kTooMany; ++i)
+            db.AddData("1q_" + std::to_string(1700000000 + i), std::string(20, 'x'));
+    }
+    {
+        const auto world = NewWorldOfAnn();
+        RunOnTaskAndWait([] {}, world->collector.GetTask());
+    }
+    std::vector<std::string> keys;
+    DataBaseOperation db;
+    ASSERT_TRUE(db.OpenDB(name));
+    db.IteratorDB([&](std::string_view key, std::string_view) {
+        if (key.starts_with("1q_")) keys.emplace_back(key);
+    });
+    ASSERT_EQ(keys.size(), CSpeedLogger::kMaxWaiting);
+    EXPECT_EQ(keys.front(), "1q_" + std::to_string(1700000000 + kTooMany));
 }
 
 }  // namespace
