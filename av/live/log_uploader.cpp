@@ -34,6 +34,12 @@ struct Identity {
                                                  GetSetting().GetAppSign());
 };
 
+// Beside the logs.
+std::string ArchivePath() {
+    const std::string log = Setting::GetLogFilePath();
+    return log.substr(0, log.rfind('/') + 1) + "vumoavlog.zip";
+}
+
 // On "hc".
 bool BuildWhiteListQuery(const BASE::HttpClientPtr& client) {
     const Identity identity;
@@ -73,6 +79,12 @@ bool IsDeviceWanted(const std::string& body) {
 void LogUploader::Init() {
     m_isUploadScheduled = m_isCheckScheduled = false;
     m_uploadSeq = m_checkSeq = 0;
+}
+
+void LogUploader::Uninit() {
+    // The process may end before the upload. One that has begun goes on without the name.
+    if (m_uploadSeq != 0) unlink(ArchivePath().c_str());
+    Init();
 }
 
 void LogUploader::UploadLogFile(bool force) {
@@ -132,13 +144,12 @@ void LogUploader::DoUploadLogFile() {
         TV_LOG(ESYSLOG_WARNING, "[LogUploader::DoUploadLogFile] uploading, SKIP");
         return;
     }
-    const std::string log = Setting::GetLogFilePath();
     BASE::CVumoHttpCenter* const http = BASE::GetHttpCenter();
-    if (log.empty() || !http) {
+    if (Setting::GetLogFilePath().empty() || !http) {
         TV_LOG(ESYSLOG_ERROR, "[LogUploader::DoUploadLogFile], log path not set.");
         return;
     }
-    const std::string archive = log.substr(0, log.rfind('/') + 1) + "vumoavlog.zip";
+    const std::string archive = ArchivePath();
     m_uploadSeq = http->StartRequest(
         [archive](int, const BASE::HttpClientPtr& client) { return BuildUpload(client, archive); },
         [this, archive, alive = std::weak_ptr(m_alive)](

@@ -13,7 +13,7 @@ namespace VUMO::AV {
 class LogUploader {
 public:
     void Init();
-    void Uninit() { Init(); }
+    void Uninit();
 
     // Forced: uploads at once, with what was logged until now. Else asks the white list first.
     void UploadLogFile(bool force);
