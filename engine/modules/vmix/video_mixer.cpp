@@ -127,16 +127,17 @@ void CVMix::ComposeFrame() {
         due.swap(m_due);
     }
     if (due.empty()) return;
-    // The encoder works on this thread. What was due meanwhile shows what was there before.
     const int64_t now = due.back();
     due.pop_back();
-    if (m_hasBegun)
-        for (const int64_t missed : due) Send(missed);
 
     const auto layout = m_layout.Current();
     MediaFrame picture(m_pool.Blocks());
     if (AllocPicture(picture, kPictureI420, layout->width, layout->height) != 0) return;
     Draw(*layout, picture);
+    // The encoder works on this thread. What was due meanwhile shows what was there before. It goes
+    // out after the drawing: the new picture has to show the time at which it is due.
+    if (m_hasBegun)
+        for (const int64_t missed : due) Send(missed);
     m_picture = std::move(picture);
     m_hasBegun = true;
 
