@@ -36,7 +36,10 @@ void SetFigures(proto_speed_log::QualitySample& to, std::span<const uint32_t> fi
         &Sample::set_figure_1, &Sample::set_figure_2,  &Sample::set_figure_3, &Sample::set_figure_4,
         &Sample::set_figure_5, &Sample::set_figure_6,  &Sample::set_figure_7, &Sample::set_figure_8,
         &Sample::set_figure_9, &Sample::set_figure_10, &Sample::set_figure_11};
-    for (size_t i = 0; i + 1 < figures.size(); ++i) (to.*kSetters[i])(figures[i]);
+    for (size_t i = 0; i + 1 < figures.size(); ++i) {
+        const auto set = kSetters[i];
+        (to.*set)(figures[i]);
+    }
     to.set_figure_100(figures.back());
 }
 
