@@ -122,8 +122,8 @@ TEST_F(EngineTest, ShowsPicturesOfAStreamThatIsRecorded) {
     std::this_thread::sleep_for(300ms);  // until the clip is decoded
     const int before = pictures;
     const auto path = server.Dir().File("a.flv");
+    m_engine->StartRecord(2, {.path = path});  // first: the server sends the clip at once
     m_engine->StartPlay(server.HttpUrl("clip.flv").c_str(), 2, nullptr, 0, nullptr);
-    m_engine->StartRecord(2, {.path = path});
     EXPECT_TRUE(WaitForRecordedTime(2, 1500));
     EXPECT_TRUE(shows(before)) << "during one";
     m_engine->StopRecord(2);
