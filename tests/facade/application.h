@@ -32,7 +32,9 @@ public:
         VUMO::TIVORA::SetCallback(this);
         VUMO::TIVORA::SetLivePlayerCallback(this);
     }
-    ~Application() {
+    ~Application() { End(); }
+    // No callback comes afterwards. Classes that override some call it first in their destructors.
+    void End() {
         VUMO::TIVORA::UnInitSDK();
         VUMO::TIVORA::SetCallback(nullptr);
         VUMO::TIVORA::SetLivePlayerCallback(nullptr);

@@ -18,6 +18,10 @@ constexpr char kFont[] = "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf";
 
 // Hears of each kind of decoded media once.
 class Viewer : public test::Application {
+public:
+    ~Viewer() { End(); }
+
+private:
     void OnPlayVideoData(uint8_t** planes, int*, const char* stream, int width, int height,
                          int* strides, int) override {
         if (planes[0] && planes[2] && strides[0] >= width)
@@ -291,7 +295,10 @@ TEST_F(MixRoom, SnapshotsEndInTimeAndLeaveNothingBehind) {
 // An application that feeds a stream of its own: once a second a white picture and a tone.
 class Feeder : public test::Application {
 public:
-    ~Feeder() { Stop(); }
+    ~Feeder() {
+        End();
+        Stop();
+    }
 
     std::atomic<AVE::CExternalDataSource*> last{nullptr};
 

@@ -16,7 +16,7 @@ class PublishApplication : public test::Application, public ILivePublisherCallba
 public:
     PublishApplication() { SetLivePublisherCallback(this); }
     ~PublishApplication() {
-        UnInitSDK();
+        End();
         SetLivePublisherCallback(nullptr);
     }
 

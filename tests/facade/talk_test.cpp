@@ -125,7 +125,7 @@ public:
         SetUser("me", "Me");
     }
     ~Talker() {
-        UnInitSDK();
+        End();
         SetChatRoomCallback(nullptr);
         SetLivePublisherCallback(nullptr);
         SetReliableMessageCallback(nullptr);
