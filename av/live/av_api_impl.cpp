@@ -3,9 +3,9 @@
 #include <mutex>
 
 #include "av/live/live_log.h"
-#include "av/net/log_writer.h"
 #include "av/settings/device_id.h"
 #include "av/settings/engine_setting.h"
+#include "av/settings/log_writer.h"
 #include "av/settings/task_runner.h"
 #include "base/ids.h"
 #include "base/system.h"

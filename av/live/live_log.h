@@ -1,8 +1,8 @@
 // Log lines of the live layer. A source that uses TV_LOG has a kTag: the word its lines begin with.
 #pragma once
 
-#include "av/net/log_writer.h"
 #include "av/settings/av_context.h"
+#include "av/settings/log_writer.h"
 #include "av/settings/setting.h"
 #include "base/log.h"
 

@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-#include "av/net/log_writer.h"
+#include "av/settings/log_writer.h"
 #include "av/settings/setting.h"
 #include "base/file.h"
 #include "base/log.h"

@@ -6,7 +6,7 @@
 
 #include <mutex>
 
-#include "av/net/log_writer.h"
+#include "av/settings/log_writer.h"
 #include "av/settings/service_values.h"
 #include "base/log.h"
 

@@ -14,8 +14,8 @@
 #include <vector>
 
 #include "av/dispatch/vumo_dns.h"
-#include "av/net/log_writer.h"
 #include "av/settings/av_context.h"
+#include "av/settings/log_writer.h"
 #include "av/settings/task_runner.h"
 #include "base/names.h"
 #include "service/library_secrets.h"

@@ -6,7 +6,7 @@
 #include <fstream>
 
 #include "av/live/log_archive.h"
-#include "av/net/log_writer.h"
+#include "av/settings/log_writer.h"
 #include "av/settings/service_values.h"
 #include "av/settings/task_runner.h"
 #include "av_application.h"

@@ -1,4 +1,4 @@
-#include "av/net/log_writer.h"
+#include "av/settings/log_writer.h"
 
 #include <fcntl.h>
 #include <sys/stat.h>
