@@ -69,9 +69,10 @@ bool BuildUpload(const BASE::HttpClientPtr& client, const std::string& archive) 
     return client->Upload(url, "logs", archive);
 }
 
+// Only a number counts.
 bool IsDeviceWanted(const std::string& body) {
     const CVumoJson type = CVumoJson(body.c_str())["data"]["type"];
-    return type.GetInt() > 0 && type.GetInt() % 2 == 1;
+    return type.GetStdString().empty() && type.GetUInt() % 2 == 1;
 }
 
 }  // namespace
@@ -90,9 +91,15 @@ void LogUploader::Uninit() {
 void LogUploader::UploadLogFile(bool force) {
     TV_LOG(ESYSLOG_NOTICE, "[LogUploader::UploadLogFile] schedule to upload. force: %s",
            BoolToString(force));
-    if (m_isUploadScheduled) return;
+    if (m_isUploadScheduled) {
+        TV_LOG(ESYSLOG_NOTICE, "[LogUploader::UploadLogFile], already scheduled to upload, SKIP");
+        return;
+    }
     if (force) return UploadBehindWaitingLines();
-    if (std::exchange(m_isCheckScheduled, true)) return;
+    if (std::exchange(m_isCheckScheduled, true)) {
+        TV_LOG(ESYSLOG_NOTICE, "[LogUploader::UploadLogFile], already scheduled to check, SKIP");
+        return;
+    }
     BASE::CVumoQueueRunner::PostDelayedTask(
         GetAVScope(),
         [this, alive = std::weak_ptr(m_alive)] {

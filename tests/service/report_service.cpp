@@ -34,10 +34,7 @@ ReportService::ReportService(HttpTable& http, const Secrets& secrets) : m_secret
     http.On("POST", "/speed/logs", [this](const Request& r) { return Take(r, m_logs); });
     http.On("POST", "/speed/report", [this](const Request& r) { return Take(r, m_speeds); });
     http.On("POST", "/report/stream", [this](const Request& r) { return TakePlayed(r); });
-    http.On("GET", "/log/white-list", [this](const Request&) -> Answer {
-        std::lock_guard lock(m_mutex);
-        return {.body = std::string(R"({"data":{"type":)") + (m_wantsLogs ? "1" : "0") + "}}"};
-    });
+    http.On("GET", "/log/white-list", Answer{.body = R"({"data":{"type":0}})"});
     http.On("POST", "/log/upload", [this](const Request& request) -> Answer {
         std::lock_guard lock(m_mutex);
         m_logUploads.push_back(request);
@@ -69,11 +66,6 @@ void ReportService::SetPlayedReportsRefused(bool refused) {
 std::vector<Request> ReportService::LogUploads() const {
     std::lock_guard lock(m_mutex);
     return m_logUploads;
-}
-
-void ReportService::SetLogsWanted(bool wanted) {
-    std::lock_guard lock(m_mutex);
-    m_wantsLogs = wanted;
 }
 
 Answer ReportService::Take(const Request& request, std::vector<std::string>& into) {

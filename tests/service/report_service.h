@@ -34,8 +34,6 @@ public:
 
     // Archives of log files, with the fields sent beside them.
     std::vector<Request> LogUploads() const;
-    // Whether the white list names the device.
-    void SetLogsWanted(bool wanted);
 
 private:
     Answer TakePlayed(const Request& request);
@@ -49,7 +47,6 @@ private:
     std::vector<PlayedReport> m_played;
     bool m_refusesPlayed = false;
     std::vector<Request> m_logUploads;
-    bool m_wantsLogs = false;
 };
 
 }  // namespace standin

@@ -86,13 +86,17 @@ TEST_F(LogUploaderTest, SendsWhatWasLoggedUntilNow) {
 TEST_F(LogUploaderTest, AsksTheWhiteListWhetherTheServiceWantsThem) {
     auto uploader = std::make_unique<LogUploader>();
     uploader->checkDelayMs = 0;
-    for (size_t wanted : {0, 1}) {
-        app.service.report.SetLogsWanted(wanted);
+    size_t asked = 0;
+    const std::pair<const char*, size_t> answers[] = {{"0", 0}, {"\"1\"", 0}, {"-1", 0}, {"3", 1}};
+    for (const auto& [type, uploads] : answers) {
+        app.service.http.On(
+            "GET", "/log/white-list",
+            standin::Answer{.body = std::string(R"({"data":{"type":)") + type + "}}"});
         RunOnMainTaskAndWait([&] { uploader->UploadLogFile(false); });
-        ASSERT_TRUE(app.service.http.WaitFor("/log/white-list", wanted + 1, 10s));
-        ASSERT_TRUE(app.service.http.WaitFor("/log/upload", wanted, 10s));
+        ASSERT_TRUE(app.service.http.WaitFor("/log/white-list", ++asked, 10s));
+        ASSERT_TRUE(app.service.http.WaitFor("/log/upload", uploads, 10s));
         std::this_thread::sleep_for(100ms);
-        EXPECT_EQ(app.service.report.LogUploads().size(), wanted);
+        EXPECT_EQ(app.service.report.LogUploads().size(), uploads) << type;
     }
     RunOnMainTaskAndWait([&] { uploader.reset(); });
 }
