@@ -42,6 +42,9 @@ void VumoRoomClient::Send(RoomRequest request, AnswerHandler handler) {
         BASE::CVumoQueueRunner::PostTask(
             static_cast<CRefCount*>(nullptr), [=] { answer(args...); }, task.get());
     };
+    const auto openTask = [&request](uint32_t seq) {
+        AV::GetDataCollector().SetTaskStarted(seq, request.name, request.msgs);
+    };
     int number = 0;
     if (center) {
         // Runs on "hc", once for every try: each sends the same bytes to the same addresses.
@@ -52,14 +55,16 @@ void VumoRoomClient::Send(RoomRequest request, AnswerHandler handler) {
         };
         // Runs on "mt", which need not be the room task.
         number = center->StartRequest(
-            builder, [task = m_task, answer, post](int seq, std::shared_ptr<std::string> text,
-                                                   int error, int) {
+            builder,
+            [task = m_task, answer, post](int seq, std::shared_ptr<std::string> text, int error,
+                                          int) {
                 task->IsCurrent() ? answer(seq, text, error) : post(seq, text, error);
-            });
+            },
+            openTask);
     }
     if (request.staleText) m_latest[request.name] = uint32_t(number);
-    AV::GetDataCollector().SetTaskStarted(uint32_t(number), request.name, request.msgs);
     if (number != 0) return;
+    openTask(0);
     TV_LOG(ESYSLOG_ERROR, "[%s] can't be sent", request.name);
     post(0, std::shared_ptr<std::string>(), BASE::kHttpBuilderRefused);
 }

@@ -53,10 +53,11 @@ void Ask(const ConfigQuery& query, bool useHttps) {
         GetDataCollector().SetTaskFinished(uint32_t(seq), error, "");
         if (!query.owner.expired()) TakeAnswer(query, useHttps, body ? *body : "", error);
     };
-    const int seq = http->StartRequest(build, answer);
-    if (seq != 0 && query.task)
-        GetDataCollector().SetTaskStarted(uint32_t(seq), query.task,
-                                          {{"client", 2}, {"UseHttpsFlexible", useHttps}});
+    http->StartRequest(build, answer, [&](uint32_t seq) {
+        if (query.task)
+            GetDataCollector().SetTaskStarted(seq, query.task,
+                                              {{"client", 2}, {"UseHttpsFlexible", useHttps}});
+    });
 }
 
 }  // namespace VUMO::AV

@@ -140,11 +140,12 @@ bool LaunchDispatchQuery(const DispatchDnsQueryInfo& info, DispatchCallback call
             deliver(seq, error, result);
     };
     BASE::CVumoHttpCenter* http = BASE::GetHttpCenter();
-    const int seq = http ? http->StartRequest(build, answer) : 0;
-    if (seq == 0) return false;
+    if (!http) return false;
     TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] begin dispatch query: %s",
            LogUrl(urls.front()).c_str());
-    GetDataCollector().SetTaskStarted(uint32_t(seq), "_lm_dispatch");
+    http->StartRequest(build, answer, [](uint32_t seq) {
+        GetDataCollector().SetTaskStarted(seq, "_lm_dispatch");
+    });
     return true;
 }
 

@@ -92,9 +92,9 @@ int LiveRequests::Start(const char* path, std::vector<Member> members, const cha
             GetDataCollector().SetTaskFinished(uint32_t(seq), int(read.error), read.message);
             if (alive->IsValid() && GetSetting().GetAppID() != 0) handler(seq, read);
         };
-    const int seq = http->StartRequest(build, answer);
-    if (seq != 0) GetDataCollector().SetTaskStarted(uint32_t(seq), task, std::move(taskMsgs));
-    return seq;
+    return http->StartRequest(build, answer, [&](uint32_t seq) {
+        GetDataCollector().SetTaskStarted(seq, task, std::move(taskMsgs));
+    });
 }
 
 }  // namespace VUMO::AV

@@ -142,8 +142,8 @@ void LogUploader::RequestNeedReportLog() {
                                   {{"need_report", isWanted}, {"RetryCount", retryCount}});
             collector.SetTaskFinished(uint32_t(seq), error, "");
             if (isWanted && !m_isUploadScheduled) UploadBehindWaitingLines();
-        });
-    if (m_checkSeq != 0) GetDataCollector().SetTaskStarted(uint32_t(m_checkSeq), "log_white_list");
+        },
+        [](uint32_t seq) { GetDataCollector().SetTaskStarted(seq, "log_white_list"); });
 }
 
 void LogUploader::DoUploadLogFile() {
@@ -170,8 +170,8 @@ void LogUploader::DoUploadLogFile() {
             collector.SetTaskFinished(uint32_t(seq), error, "");
             collector.Upload(GetSetting().GetUserID(), "");
             if (!alive.expired()) m_uploadSeq = 0;
-        });
-    if (m_uploadSeq != 0) GetDataCollector().SetTaskStarted(uint32_t(m_uploadSeq), "upload_log");
+        },
+        [](uint32_t seq) { GetDataCollector().SetTaskStarted(seq, "upload_log"); });
 }
 
 }  // namespace VUMO::AV

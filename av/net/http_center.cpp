@@ -118,7 +118,8 @@ void CVumoHttpCenter::PostToHc(std::function<void()> job) {
 }
 
 int CVumoHttpCenter::StartRequest(const HttpRequestBuilder& builder,
-                                  const HttpResponseHandler& response) {
+                                  const HttpResponseHandler& response,
+                                  const std::function<void(uint32_t seq)>& numbered) {
     const auto generate = SeqGenerator.Get();
     const int seq = generate ? generate() : static_cast<int>(NextGlobalSeq());
     if (!response) {
@@ -128,6 +129,7 @@ int CVumoHttpCenter::StartRequest(const HttpRequestBuilder& builder,
                seq);
         return 0;
     }
+    if (numbered) numbered(uint32_t(seq));
     RequestInfo request;
     request.seq = seq;
     request.builder = builder;

@@ -63,8 +63,10 @@ public:
     void Init(CRefCount* scope, CVUMOTaskBase* task);
     void Uninit() {}
 
-    // The request's number; 0 and no request without a response function.
-    int StartRequest(const HttpRequestBuilder& builder, const HttpResponseHandler& response);
+    // The request's number; 0 and no request without a response function. `numbered` hears the
+    // number inside the call, before "hc" reports anything about the request.
+    int StartRequest(const HttpRequestBuilder& builder, const HttpResponseHandler& response,
+                     const std::function<void(uint32_t seq)>& numbered = nullptr);
 
     // The network changed: no connection made before is used again.
     void SetNeedsCleanCacheConnections();

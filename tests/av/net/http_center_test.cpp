@@ -11,6 +11,7 @@
 #include <algorithm>
 #include <atomic>
 #include <filesystem>
+#include <future>
 #include <mutex>
 #include <thread>
 #include <vector>
@@ -61,6 +62,23 @@ TEST_F(HttpCenterTest, TellsStatusesAndRefusalsApart) {
     EXPECT_TRUE(IsHttpClientError(7));
     EXPECT_TRUE(IsHttpClientError(-1));
     for (int error : {0, -2, 1000000404}) EXPECT_FALSE(IsHttpClientError(error)) << error;
+}
+
+// Who opens a task for the request finds everything that happens to it in there.
+TEST_F(HttpCenterTest, NumbersARequestBeforeItReportsAboutIt) {
+    std::atomic<int> number{0};
+    std::promise<int> numberAtFirstReport;
+    center->StatisticsHandler = [&](int, const std::string& event, auto&&, auto&&) {
+        if (event == "start_req") numberAtFirstReport.set_value(number);
+    };
+    const int seq =
+        center->StartRequest([](int, const HttpClientPtr&) { return false; }, [](auto&&...) {},
+                             [&](uint32_t seq) {
+                                 std::this_thread::sleep_for(std::chrono::milliseconds(50));
+                                 number = int(seq);
+                             });
+    EXPECT_EQ(numberAtFirstReport.get_future().get(), seq);
+    center->StatisticsHandler = nullptr;
 }
 
 TEST_F(HttpCenterTest, PostsABodyAndUploadsAFile) {
