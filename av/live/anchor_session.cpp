@@ -166,21 +166,23 @@ bool AnchorSession::AnchorLogout(int stopFlag, const std::string& stopMessage) {
            m_session.liveID, m_session.oldLiveID, m_session.loginType);
     ForgetLogin(0);
     GiveUpLogin(stopFlag, stopMessage);
+    // Without a login of ours, the live that we know of is another's or has been ended already.
+    if (!(m_session.loginType & LiveSession::kAnchor)) return true;
     const uint32_t liveID = m_session.liveID != 0 ? m_session.liveID : m_session.oldLiveID;
     if (liveID == 0) return true;
     m_events.heartbeat(0);
-    return SendLogout(liveID, m_session.serviceStreamID, stopFlag, stopMessage);
+    m_session.loginType &= ~LiveSession::kAnchor;
+    m_logoutSeq = SendLogout(liveID, m_session.serviceStreamID, stopFlag, stopMessage);
+    return m_logoutSeq != 0;
 }
 
-bool AnchorSession::SendLogout(uint32_t liveID, const std::string& serviceStreamID, int stopFlag,
-                               const std::string& stopMessage) {
+int AnchorSession::SendLogout(uint32_t liveID, const std::string& serviceStreamID, int stopFlag,
+                              const std::string& stopMessage) {
     std::vector<LiveRequests::Member> members{{"stream_id", serviceStreamID}, {"live_id", liveID}};
     if (stopFlag != 0) members.push_back({"stop_flag", stopFlag});
     members.push_back({"third_define_data", stopMessage});
-    m_logoutSeq =
-        m_requests.Start("/anchor/logout", std::move(members), "/anchor/logout", {{"client", 2}},
-                         [this](int seq, const LiveAnswer&) { HandleAnchorLogoutRsp(seq); });
-    return m_logoutSeq != 0;
+    return m_requests.Start("/anchor/logout", std::move(members), "/anchor/logout", {{"client", 2}},
+                            [this](int seq, const LiveAnswer&) { HandleAnchorLogoutRsp(seq); });
 }
 
 void AnchorSession::HandleAnchorLogoutRsp(int seq) {
@@ -191,7 +193,6 @@ void AnchorSession::HandleAnchorLogoutRsp(int seq) {
         return;
     }
     m_logoutSeq = 0;
-    m_session.loginType &= ~LiveSession::kAnchor;
     const auto& streams = m_session.streams;
     if (streams.size() == 1 && streams.front().streamAlias == m_session.publishStreamID)
         m_session.liveID = 0;

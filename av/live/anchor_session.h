@@ -55,16 +55,17 @@ private:
     bool DoAnchorLogin(const std::string& title, const std::string& streamID, uint32_t flag,
                        const std::vector<PingServerResult>& speedTest);
     void HandleAnchorLoginRsp(const LoginPtr& login, const LiveAnswer& answer);
-    bool SendLogout(uint32_t liveID, const std::string& serviceStreamID, int stopFlag,
-                    const std::string& stopMessage);
+    // The request's number, 0 if there is none.
+    int SendLogout(uint32_t liveID, const std::string& serviceStreamID, int stopFlag,
+                   const std::string& stopMessage);
     void HandleAnchorLogoutRsp(int seq);
     void GiveUpLogin(int stopFlag, const std::string& stopMessage);
 
     LiveSession& m_session;
     LiveRequests& m_requests;
     const Events m_events;
-    LoginPtr m_login;  // whose answer is awaited
-    int m_logoutSeq = 0;
+    LoginPtr m_login;     // whose answer is awaited
+    int m_logoutSeq = 0;  // of the logout whose answer is awaited
     const std::shared_ptr<char> m_alive = std::make_shared<char>();
     std::map<int, std::shared_ptr<char>> m_pretended;  // by publish channel: outcome not told yet
 };

@@ -98,13 +98,23 @@ TEST_F(Publish, LeavesNoAnchorBehindWhoseAnswerComesLate) {
         void (*end)();
     } cases[] = {{"stopped", [] { StopPublish(0, "", kPublishMain); }},
                  {"logged out", [] { LogoutChannel(); }}};
+    // With a former login that has ended already.
+    StartPublish2("", "former", 0, 1, kPublishMain);
+    ASSERT_TRUE(WaitForRequests("/anchor/login", 1));
+    std::this_thread::sleep_for(1s);  // nothing tells that the answer was taken
+    StopPublish(0, "", kPublishMain);
+    ASSERT_TRUE(WaitForRequests("/anchor/logout", 1));
+
     Service().SetDelay(300);
     for (size_t i = 0; i < std::size(cases); ++i) {
         StartPublish2("", "late", 0, 1, kPublishMain);
-        std::this_thread::sleep_for(100ms);  // the service has the login, we have no answer
+        EXPECT_TRUE(WaitForRequests("/anchor/login", i + 2));  // it has the login, we no answer
         cases[i].end();
-        EXPECT_TRUE(WaitForRequests("/anchor/logout", i + 1)) << cases[i].what;
+        EXPECT_TRUE(WaitForRequests("/anchor/logout", i + 2)) << cases[i].what;
+        const std::string logout = Service().Requests("/anchor/logout").back();
+        EXPECT_NE(logout.find(R"("stream_id":"late")"), std::string::npos) << logout;
     }
+    EXPECT_EQ(Service().Requests("/anchor/logout").size(), 3u) << "one for each login";
     EXPECT_EQ(Statistics("late").substr(0, 1), "0");
 }
 
