@@ -63,6 +63,7 @@ StreamAddresses::Servers PublishChannel::GetKnownServers() const {
 // --- Begin ---
 
 void PublishChannel::InitPublishInfo(const Request& request, const std::string& channelID) {
+    if (m_isOpen) GetDataCollector().SetTaskFinished(m_info.eventSeq, 0, "replaced");
     m_addresses.Stop();
     m_info.Reset();
     m_isOpen = true;
@@ -203,6 +204,13 @@ void PublishChannel::Cancel(int error, const std::string& reason) {
     if (!m_isOpen) return;
     End(error, reason);
     m_stopped(m_index, 0, "", true);
+}
+
+void PublishChannel::Logout() {
+    if (!m_isOpen) return;
+    GetDataCollector().SetTaskEvent(m_info.eventSeq, "StopPublish",
+                                    {{"ReasonDesc", "LogoutChannel"}, {"state", Name(m_state)}});
+    Cancel(0, "");
 }
 
 void PublishChannel::End(int error, const std::string& reason) {

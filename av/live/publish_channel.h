@@ -37,7 +37,8 @@ public:
 
     PublishChannel(int channelIndex, Stopped stopped);
 
-    // Opens a publish; its servers come with PublishStream().
+    // Opens a publish, in place of one that waits for its login; its servers come with
+    // PublishStream().
     void InitPublishInfo(const Request& request, const std::string& channelID);
     // The answer to its login. False: that was no success, and the publish has ended.
     bool PublishStream(const AnchorPublishInfo& publish, uint32_t loginError);
@@ -48,6 +49,7 @@ public:
     void StopPublish(int flag, const std::string& message, VumoAVAPIState state);
     // Ends it without a word to the application.
     void Cancel(int error, const std::string& reason);
+    void Logout();  // the same, since the user leaves
     void NotifyPublishState(VumoAVAPIState state, const std::string& streamID, int seq) const;
 
     void SetCustomPublishTarget(const std::string& url);  // for the next publish

@@ -70,7 +70,8 @@ bool PublishFlow::StartPublishing(const PublishChannel::Request& request, int in
                                   const std::string& channelID) {
     Slot* const slot = Find(index);
     if (!slot) return false;
-    if (slot->channel.IsOpen()) {
+    // While the speed is measured the service knows nothing yet: the newer request counts.
+    if (slot->channel.IsOpen() && slot->state != PrePublishState::WaitingSpeedTest) {
         const std::string reason = "duplicated publish request, current streamID: " +
                                    LogUrl(slot->channel.GetRequest().streamID) +
                                    ", new streamID: " + LogUrl(request.streamID);
@@ -164,7 +165,7 @@ bool PublishFlow::StopPublishing(int flag, const std::string& message, int index
 }
 
 void PublishFlow::Logout() {
-    for (const auto& slot : m_slots) slot->channel.Cancel(0, "LogoutChannel");
+    for (const auto& slot : m_slots) slot->channel.Logout();
 }
 
 // The application may end everything when it hears of the first.

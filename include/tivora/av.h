@@ -81,7 +81,7 @@ TIVORA_API bool MixStream(const VumoCompleteMixStreamConfig& config, int seq);  
 TIVORA_API bool StartExternalVideoPlay(int index, const char* streamID);
 TIVORA_API bool StopExternalVideoPlay(int index);
 
-// Publishing. The engine can't send yet: a publish logs in with the service, finds its servers and
+// Publishing. The engine can't send: a publish logs in with the service, finds its servers and
 // then waits until it is stopped; kStateBegin is never reported. False for a blank in a stream ID.
 TIVORA_API bool StartPublish(const char* title, const char* streamID, const char* mixStreamID,
                              int width, int height, int flag);

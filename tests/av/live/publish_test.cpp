@@ -92,6 +92,25 @@ TEST_F(Publish, SecondChannelNeedsNoLogin) {
     EXPECT_EQ(Service().Requests("/anchor/login").size(), 0u);
 }
 
+TEST(PublishSpeedTest, ComesWithTheLoginOfTheNewestRequest) {
+    test::AvApplication app{R"({},"speed_ips":["127.0.0.1"])"};
+    app.Login();
+    RunOnMainTaskAndWait([] {  // before the answer of any server
+        StartPublish2("", "former", 0, 1, kPublishMain);
+        StartPublish2("first", "one", 0, 2, kPublishMain);
+        StartPublish2("second", "one", 0, 3, kPublishMain);
+    });
+    ASSERT_TRUE(app.service.http.WaitFor("/anchor/login", 1, 10s));
+    StopPublish(0, "", kPublishMain);
+    ASSERT_TRUE(app.service.http.WaitFor("/anchor/logout", 1, 10s));
+    const auto logins = app.service.live.Requests("/anchor/login");
+    ASSERT_EQ(logins.size(), 1u);
+    for (const char* member : {R"("title":"second")", R"("speed_detail":[{"127.0.0.1":)"})
+        EXPECT_NE(logins[0].find(member), std::string::npos) << logins[0];
+    EXPECT_TRUE(
+        app.WaitFor([&] { return app.publishes == std::vector<std::string>{"one/END/3/0"}; }));
+}
+
 TEST_F(Publish, LeavesNoAnchorBehindWhoseAnswerComesLate) {
     const struct {
         const char* what;
