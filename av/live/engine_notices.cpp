@@ -21,6 +21,11 @@ bool IsPlayChannel(int channel) {
     return channel >= 0 && channel < AVE::GetMaxChannels();
 }
 
+// For the application. Null: the mixed record, which belongs to no stream.
+const char* NameOf(int channel, const std::string& streamID) {
+    return channel == AVE::kMixedChannel ? nullptr : streamID.c_str();
+}
+
 }  // namespace
 
 std::string EngineNotices::StreamOf(int channel) const {
@@ -101,9 +106,8 @@ void EngineNotices::AVE_OnRecordBegin(int channel, const char* path) {
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [CVumoLiveShow::AVE_OnRecordBegin] chnIdx: %d, path_and_name: %s", channel,
            Text(path).c_str());
-    const bool isMixed = channel == AVE::kMixedChannel;
-    PostRecordNotice([isMixed, streamID = RecordedStream(channel), path = Text(path)] {
-        GetCallbackCenter().OnRecordBegin(isMixed ? nullptr : streamID.c_str(), path.c_str());
+    PostRecordNotice([channel, streamID = RecordedStream(channel), path = Text(path)] {
+        GetCallbackCenter().OnRecordBegin(NameOf(channel, streamID), path.c_str());
     });
 }
 
@@ -126,8 +130,8 @@ void EngineNotices::AVE_OnVideoSizeChanged(int channel, int width, int height) {
         "height: %d",
         channel, streamID.c_str(), width, height);
     if (streamID.empty() && IsPlayChannel(channel)) return;
-    PostRecordNotice([streamID, width, height] {
-        GetCallbackCenter().OnRecordVideoSizeChanged(streamID.c_str(), width, height);
+    PostRecordNotice([channel, streamID, width, height] {
+        GetCallbackCenter().OnRecordVideoSizeChanged(NameOf(channel, streamID), width, height);
     });
 }
 
@@ -138,8 +142,9 @@ void EngineNotices::AVE_OnRemoteMicOperation(int channel, int operation, int rea
            "operation: %d, reason: %d",
            channel, streamID.c_str(), operation, reason);
     if (streamID.empty() && IsPlayChannel(channel)) return;
-    PostRecordNotice([streamID, operation, reason] {
-        GetCallbackCenter().OnRecordRemoteMicOperation(streamID.c_str(), operation, reason);
+    PostRecordNotice([channel, streamID, operation, reason] {
+        GetCallbackCenter().OnRecordRemoteMicOperation(NameOf(channel, streamID), operation,
+                                                       reason);
     });
 }
 
@@ -158,8 +163,9 @@ void EngineNotices::OnRecordFilePath(int channel, const char* path, int kind, un
             channel, path);
         return;
     }
-    PostRecordNotice([streamID, path = std::string(path), kind, first, second] {
-        GetCallbackCenter().OnRecordFilePath(streamID.c_str(), path.c_str(), kind, first, second);
+    PostRecordNotice([channel, streamID, path = std::string(path), kind, first, second] {
+        GetCallbackCenter().OnRecordFilePath(NameOf(channel, streamID), path.c_str(), kind, first,
+                                             second);
     });
 }
 
