@@ -32,10 +32,28 @@ void AddTo(rapidjson::Document& document, const LiveRequests::Member& member) {
         document.AddMember(key, array, allocator);
 }
 
+// On the console, for the application's developer.
+void ShowTransferError(std::string_view path, uint32_t error) {
+    if (path == "/anchor/login")
+        VerboseLog("Anchor Start Publish Error[%u]. Check Your Network!", error);
+    else if (path == "/anchor/logout")
+        VerboseLog("Anchor Logout Error[%u]. Check Your Network", error);
+    else
+        VerboseLog("Sync Data Error. Error[%u] Check Your Network", error);
+}
+
+void ShowRefusal(std::string_view path, uint32_t code) {
+    VerboseLog("%s Error. Error[%u]: %s",
+               path == "/anchor/login"    ? "Anchor Start Publish"
+               : path == "/anchor/logout" ? "Anchor Logout"
+                                          : "Sync Data",
+               code, ServiceErrorName(code));
+}
+
 LiveAnswer ReadAnswer(const char* path, const std::string& body, uint32_t error) {
     LiveAnswer answer{.error = error, .transferError = error};
     if (error != 0) {
-        VerboseLog("%s Error[%u]. Check Your Network!", path, error);
+        ShowTransferError(path, error);
         return answer;
     }
     if (body.empty()) return answer;
@@ -50,8 +68,7 @@ LiveAnswer ReadAnswer(const char* path, const std::string& body, uint32_t error)
     answer.data = json["data"];
     TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr] %s, code: %u, %s", path, answer.error,
            answer.message.c_str());
-    if (answer.error != 0)
-        VerboseLog("%s Error. Error[%u]: %s", path, answer.error, ServiceErrorName(answer.error));
+    if (answer.error != 0) ShowRefusal(path, answer.error);
     return answer;
 }
 

@@ -290,6 +290,10 @@ bool PlayChannel::IsPlayingOverAvertp() const {
 // --- Its start in the engine ---
 
 void PlayChannel::StartRecv() {
+    if (m_info.lstUrlInfo.empty()) {
+        VerboseLog("Start Receive Stream Error. Contact Vumo Support");
+        return FailStart(kStateNoStreamError, "no stream url");
+    }
     for (const UrlInfo& url : m_info.lstUrlInfo)
         TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::StartRecv], chnIdx: %d, ultra src: %s, %s", m_index,
                BoolToString(url.isUltra), LogUrl(url.url).c_str());
@@ -297,17 +301,19 @@ void PlayChannel::StartRecv() {
         case EnginePlay::Outcome::Started:
             return SetPlayState(PlayChannelState::StartingEngine);
         case EnginePlay::Outcome::NoLine:
-            return FailStart(kStateNoStreamError, "stream not exist");
+            FailStart(kStateNoStreamError, "stream not exist");
+            break;
         case EnginePlay::Outcome::Refused:
-            return FailStart(kStateFatalError, "engine failed");
+            FailStart(kStateFatalError, "engine failed");
+            break;
     }
+    VerboseLog("Internal Error! Please contact VUMO for help.");
 }
 
 // The state stays until the play is stopped or replaced.
 void PlayChannel::FailStart(VumoAVAPIState state, const char* message) {
     TV_LOG(ESYSLOG_ERROR, "[PlayChannel::StartRecv], stream: %s, %s", m_info.streamId.c_str(),
            message);
-    VerboseLog("Start Receive Stream Error. Contact Vumo Support");
     m_reports.NotifyPlayState(state);
     m_reports.FinishTask(state, message);
     m_enginePlay.StopIfRunning("PlayChannel::StartRecv");  // what the channel played before

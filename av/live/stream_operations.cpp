@@ -115,12 +115,20 @@ bool StreamOperations::StartPublish(const std::string& title, const std::string&
                LogUrl(streamID).c_str(), LogUrl(mixStreamID).c_str());
         return false;
     }
-    RunOnMainTask([=, this] { m_show.StartPublishing({streamID, title, flag, seq}, index); });
+    RunOnMainTask([=, this] {
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StartPublish] enter");
+        VerboseLog("startPublish, title(%s), streamID(%s)", title.c_str(),
+                   LogUrl(streamID).c_str());
+        m_show.StartPublishing({streamID, title, flag, seq}, index);
+    });
     return true;
 }
 
 bool StreamOperations::StopPublish(int flag, const std::string& msg, PublishChannelIndex index) {
-    RunOnMainTask([=, this] { m_show.Publishes().StopPublishing(flag, msg, index); });
+    RunOnMainTask([=, this] {
+        VerboseLog("stopPublish");
+        m_show.Publishes().StopPublishing(flag, msg, index);
+    });
     return true;
 }
 
@@ -129,17 +137,26 @@ void StreamOperations::SetCustomPublishTarget(PublishChannelIndex index, const s
 }
 
 bool StreamOperations::UpdateStreamMixConfig(const std::vector<MixInputStreamConfig>&) {
-    TV_LOG(ESYSLOG_NOTICE, "KEY_MIX [VumoAVApiImpl::UpdateStreamMixConfig] enter");
+    RunOnMainTask([] {
+        TV_LOG(ESYSLOG_NOTICE, "KEY_MIX [VumoAVApiImpl::UpdateStreamMixConfig] enter");
+        VerboseLog("updateStreamMixConfig");
+    });
     return true;
 }
 
 bool StreamOperations::StartPreview(PublishChannelIndex) {
-    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StartPreview] enter");
+    RunOnMainTask([] {
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StartPreview] enter");
+        VerboseLog("startPreview");
+    });
     return true;
 }
 
 bool StreamOperations::StopPreview(PublishChannelIndex) {
-    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StopPreview] enter");
+    RunOnMainTask([] {
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StopPreview] enter");
+        VerboseLog("stopPreview");
+    });
     return true;
 }
 
