@@ -179,16 +179,16 @@ int main(int argc, char** argv) {
     std::this_thread::sleep_for(std::chrono::seconds(8));
     const double oneStreamMb = ResidentMb();
 
-    const Usage before(RUSAGE_SELF), childrenBefore(RUSAGE_CHILDREN);
+    const Usage childrenBefore(RUSAGE_CHILDREN);
     std::vector<test::ChildProcess> others;
-    for (int i = 0; i < streams; ++i) {
-        if (i > 0) Record(*engine, server, url, i);
+    for (int i = 0; i < streams; ++i)
         others.emplace_back(
             std::vector<std::string>{"ffmpeg", "-v", "error", "-i", server.RtmpUrl("s"), "-t",
                                      std::to_string(kSeconds), "-c", "copy",
                                      server.Dir().File("ffmpeg" + std::to_string(i) + ".flv")},
             server.Dir().File("ffmpeg" + std::to_string(i) + ".log"));
-    }
+    const Usage before(RUSAGE_SELF);  // forking them isn't part of a record
+    for (int i = 1; i < streams; ++i) Record(*engine, server, url, i);
     std::this_thread::sleep_for(std::chrono::seconds(kSeconds));
     const Usage after(RUSAGE_SELF);
     const double allStreamsMb = ResidentMb();

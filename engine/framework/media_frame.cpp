@@ -22,7 +22,8 @@ MediaFrame& MediaFrame::operator=(MediaFrame&& other) noexcept {
     blocks = std::exchange(other.blocks, {});
     pooled = std::exchange(other.pooled, false);
     shared = std::exchange(other.shared, false);
-    m_ownBuffer = std::exchange(other.m_ownBuffer, {});
+    m_ownBuffer = std::move(other.m_ownBuffer);
+    m_ownSize = std::exchange(other.m_ownSize, 0);
     blockPool = other.blockPool;
     return *this;
 }
@@ -43,14 +44,18 @@ void MediaFrame::Reset() {
 
 void MediaFrame::Free() {
     Reset();
-    m_ownBuffer = {};
+    m_ownBuffer = nullptr;
+    m_ownSize = 0;
 }
 
 uint8_t* MediaFrame::AllocOwnBuffer(int32_t size) {
     Reset();
-    if (m_ownBuffer.size() < static_cast<size_t>(size)) m_ownBuffer.resize(size);
-    planes[0] = {.data = m_ownBuffer.data(), .length = size};
-    return m_ownBuffer.data();
+    if (m_ownSize < static_cast<size_t>(size)) {
+        m_ownBuffer = std::make_unique_for_overwrite<uint8_t[]>(size);
+        m_ownSize = size;
+    }
+    planes[0] = {.data = m_ownBuffer.get(), .length = size};
+    return m_ownBuffer.get();
 }
 
 // Gives a plane a fresh block. The plane's old block is released.

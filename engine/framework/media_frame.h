@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -88,7 +89,8 @@ struct MediaFrame : MediaFrameHeader {
     void Reset();
 
     // Points plane 0 at a heap buffer of the frame's own, at least "size" bytes, length "size".
-    // The memory is reused by the next call. Copies of such a frame copy the bytes.
+    // The memory holds anything, and is reused by the next call. Copies of such a frame copy the
+    // bytes.
     uint8_t* AllocOwnBuffer(int32_t size);
     // Reset, and the own buffer's memory is freed.
     void Free();
@@ -100,7 +102,8 @@ struct MediaFrame : MediaFrameHeader {
 private:
     int TakeBlock(size_t plane, int32_t size);
     void CopyHeader(const MediaFrame& source);
-    std::vector<uint8_t> m_ownBuffer;
+    std::unique_ptr<uint8_t[]> m_ownBuffer;
+    size_t m_ownSize = 0;
 };
 
 }  // namespace AVE

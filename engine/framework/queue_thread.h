@@ -38,7 +38,7 @@ public:
     // The same for a task that may wait up to kBatchTime for others, so that the thread wakes less
     // often. Any other task, and Stop, bring it forward.
     bool PostLater(Task task);
-    static constexpr std::chrono::milliseconds kBatchTime{200};
+    static constexpr std::chrono::milliseconds kBatchTime{500};
     // The task's result; -1 at once when the thread is not running. Not from a task.
     int PostAndWait(Task task);
 

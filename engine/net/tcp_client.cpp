@@ -169,7 +169,7 @@ void CTcpClient::ReceiveLoop() {
         LetGather(gathers);
         // Asked before every wait, so that a wake-up that comes early is never lost.
         int waitMs = m_pollTimeout ? m_pollTimeout() : -1;
-        if (gathers) waitMs = waitMs < 0 ? kBatchTimeMs : std::min(waitMs, kBatchTimeMs);
+        if (gathers) waitMs = kBatchTimeMs;
         fds[1].events = POLLIN | (GetPendingSendBytes() > 0 ? POLLOUT : 0);
         const int ready = poll(fds, 2, waitMs);
         if (ready < 0) continue;

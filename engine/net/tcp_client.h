@@ -47,7 +47,7 @@ public:
     // wakes less often. For connections whose arrival times nobody measures. A full buffer, the
     // peer's end and all calls below still wake it at once.
     void SetBatchDelegate(MemberDelegate<bool()> d) { m_mayBatch = std::move(d); }
-    static constexpr int kBatchTimeMs = 100;
+    static constexpr int kBatchTimeMs = 200;
 
     // The play channel, for log lines; -1 is logged as "publisher".
     void SetChannelIndex(int index) { m_channel = index; }

@@ -252,13 +252,14 @@ Ref<CRefDataBuffer> CMuxer::Copy(const MediaFrame& frame, const MediaFormat& for
                                  bool isNewFormat) const {
     const int size = frame.planes[0].length;
     const auto copy = MakeRef<CRefDataBuffer>();
-    uint8_t* data = copy->AllocOwnBuffer(kAdtsHeaderSize + size + kPacketPadding);  // all zeros
+    uint8_t* data = copy->AllocOwnBuffer(kAdtsHeaderSize + size + kPacketPadding);
     static_cast<MediaFrameHeader&>(*copy) = frame;
     MediaFrame::Plane& plane = copy->planes[0];
     plane.data = data + kAdtsHeaderSize;  // room that MPEG-TS needs
     plane.offset = kAdtsHeaderSize;
     plane.length = size;
     memcpy(plane.data, frame.planes[0].data, size_t(size));
+    memset(plane.data + size, 0, kPacketPadding);
     copy->format = format;
     copy->flags = isNewFormat ? copy->flags | kFrameFormat : copy->flags & ~kFrameFormat;
     return copy;
