@@ -101,7 +101,8 @@ TEST_F(Pull, HttpFlvGivesEveryFrame) {
 }
 
 TEST_F(Pull, Mp3IsLearntFromItsFrames) {
-    const auto mp3 = server->MakeClip("mp3.flv", {.seconds = 3, .audioCodec = "libmp3lame"});
+    const auto mp3 = server->MakeClip(
+        "mp3.flv", {.seconds = 3, .sampleRate = 22050, .audioCodec = "libmp3lame"});
     test::Play play;
     ASSERT_EQ(play.Open(server->HttpUrl("mp3.flv")), 0);
     play.sink.WaitForFrames(test::ProbePackets(mp3).size() + 1, std::chrono::seconds(2));
@@ -109,7 +110,8 @@ TEST_F(Pull, Mp3IsLearntFromItsFrames) {
     const auto formats = play.sink.Formats();
     ASSERT_EQ(formats.size(), 2u);
     EXPECT_EQ(formats[1].codec, kCodecMp3);
-    EXPECT_EQ(formats[1].samplesPerFrame, 1152);
+    EXPECT_EQ(formats[1].sampleRate, 22050);
+    EXPECT_EQ(formats[1].samplesPerFrame, 576);
     EXPECT_EQ(formats[1].configLength, 0);
 }
 

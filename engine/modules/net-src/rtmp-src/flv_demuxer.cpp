@@ -169,7 +169,8 @@ bool CFlvDemuxer::MakeAudioFormat(int soundFormat, int rateIndex, std::span<cons
         Log("[Error] CRtmpSrc -- unknown sound format: %d\n", soundFormat);
         return false;
     }
-    if (!aac && rateIndex != 3) {
+    // The frames of AAC and MP3 tell their own rate.
+    if (soundFormat == kSoundNellymoser && rateIndex != 3) {
         Log("[Error] CRtmpSrc -- unknown sample rate, index: %d\n", rateIndex);
         return false;
     }
