@@ -7,6 +7,7 @@
 #include "engine/control/engine_fixture.h"
 #include "service/media/transport_server.h"
 #include "support/decode_errors.h"
+#include "support/media_content.h"
 #include "support/media_server.h"
 
 namespace AVE {
@@ -20,6 +21,11 @@ int CountFrames(const std::string& file, bool video) {
 }
 
 TEST_F(EngineTest, RecordsTheOwnTransportFrameByFrame) {
+    auto& layout = m_engine->Layout();
+    layout.LockMix();
+    layout.SetCanvasSize(320, 180);
+    layout.SetLayout(0, 0, {0, 0, 180, 320}, 0);
+    layout.UnlockMix();
     const struct {
         const char* name;
         const char* codec;
@@ -33,11 +39,17 @@ TEST_F(EngineTest, RecordsTheOwnTransportFrameByFrame) {
          {.packets = {.fecMedia = 10, .fecRepair = 2},
           .network = standin::BadNetwork(0.1, 0.05, 50, 7)}},
         {"mixed.mp4", "libx264", {}, true},
+        {"vp8.mp4", "libvpx", {}, true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         test::MediaServer files;  // only encodes
-        const auto clip = files.MakeClip("clip.mp4", {.seconds = 2, .videoCodec = c.codec});
+        const bool isVp8 = std::string(c.codec) == "libvpx";
+        const auto clip = files.MakeClip(isVp8 ? "clip.mkv" : "clip.mp4",
+                                         {.seconds = 2,
+                                          .sampleRate = isVp8 ? 48000 : 44100,
+                                          .videoCodec = c.codec,
+                                          .audioCodec = isVp8 ? "libopus" : "aac"});
         TransportServer server;
         ASSERT_TRUE(server.Start(standin::ReadClip(clip), c.options));
         const auto path = files.Dir().File(c.name);
@@ -60,7 +72,10 @@ TEST_F(EngineTest, RecordsTheOwnTransportFrameByFrame) {
         EXPECT_EQ(test::DecodeErrors(path), "");
         if (!c.mixes) {
             EXPECT_EQ(CountFrames(path, true), CountFrames(clip, true));
+            continue;
         }
+        EXPECT_EQ(test::ColorAt(path, 1.5, 10, 100), "red");
+        EXPECT_GT(std::ranges::max(test::SoundOf(path, 1, 0.5)), 2000);
     }
 }
 

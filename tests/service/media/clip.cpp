@@ -30,14 +30,20 @@ std::string WithLongStartCodes(std::string_view in) {
 
 void Describe(const AVCodecParameters& par, Clip& clip) {
     if (par.codec_type == AVMEDIA_TYPE_VIDEO) {
-        clip.videoCodec = par.codec_id == AV_CODEC_ID_HEVC ? 2 : 0;
+        clip.videoCodec = par.codec_id == AV_CODEC_ID_VP8    ? 3
+                          : par.codec_id == AV_CODEC_ID_HEVC ? 2
+                                                             : 0;
         clip.width = par.width;
         clip.height = par.height;
     } else {
+        clip.audioCodec = par.codec_id == AV_CODEC_ID_OPUS  ? 2
+                          : par.codec_id == AV_CODEC_ID_MP3 ? 7
+                                                            : 0;
         clip.sampleRate = par.sample_rate;
         clip.channels = par.ch_layout.nb_channels;
-        clip.audioConfig.assign(reinterpret_cast<const char*>(par.extradata),
-                                std::min(par.extradata_size, 2));
+        if (clip.audioCodec == 0)
+            clip.audioConfig.assign(reinterpret_cast<const char*>(par.extradata),
+                                    std::min(par.extradata_size, 2));
     }
 }
 
@@ -56,7 +62,7 @@ Clip ReadClip(const std::string& path) {
     for (unsigned i = 0; i < file->nb_streams; ++i) {
         const AVCodecParameters& par = *file->streams[i]->codecpar;
         Describe(par, clip);
-        if (par.codec_type != AVMEDIA_TYPE_VIDEO) continue;
+        if (par.codec_type != AVMEDIA_TYPE_VIDEO || par.codec_id == AV_CODEC_ID_VP8) continue;
         const char* name =
             par.codec_id == AV_CODEC_ID_HEVC ? "hevc_mp4toannexb" : "h264_mp4toannexb";
         av_bsf_alloc(av_bsf_get_by_name(name), &filter);
@@ -71,15 +77,16 @@ Clip ReadClip(const std::string& path) {
         }
         const AVStream& stream = *file->streams[packet->stream_index];
         const bool isVideo = stream.codecpar->codec_type == AVMEDIA_TYPE_VIDEO;
-        if (isVideo &&
+        if (isVideo && filter &&
             (av_bsf_send_packet(filter, packet) < 0 || av_bsf_receive_packet(filter, packet) < 0))
             continue;
         const std::string_view data(reinterpret_cast<char*>(packet->data), packet->size);
-        clip.frames.push_back({.isVideo = isVideo,
-                               .isKey = (packet->flags & AV_PKT_FLAG_KEY) != 0,
-                               .ms = static_cast<uint32_t>(av_rescale_q(
-                                   packet->dts, stream.time_base, AVRational{1, 1000})),
-                               .data = isVideo ? WithLongStartCodes(data) : std::string(data)});
+        clip.frames.push_back(
+            {.isVideo = isVideo,
+             .isKey = (packet->flags & AV_PKT_FLAG_KEY) != 0,
+             .ms = static_cast<uint32_t>(
+                 av_rescale_q(packet->dts, stream.time_base, AVRational{1, 1000})),
+             .data = isVideo && filter ? WithLongStartCodes(data) : std::string(data)});
         av_packet_unref(packet);
     }
     av_packet_free(&packet);

@@ -9,6 +9,7 @@ namespace standin {
 namespace {
 
 constexpr size_t kRemembered = 4096;
+constexpr int kVp8 = 3, kOpus = 2, kMp3 = 7;
 
 // Words with the low byte first; an odd last byte on its own.
 uint16_t Checksum(std::string_view bytes) {
@@ -31,6 +32,11 @@ int RateIndex(int rate) {
         default:
             return 4;
     }
+}
+
+int FrameSize(int audioCodec) {
+    constexpr int k20Ms = 0, k1024Samples = 3, k1152Samples = 4;
+    return audioCodec == kOpus ? k20Ms : audioCodec == kMp3 ? k1152Samples : k1024Samples;
 }
 
 }  // namespace
@@ -81,6 +87,7 @@ void Packetizer::PackVideo(const ClipFrame& frame, uint32_t ms, std::vector<std:
         Put(packet, m_video.mediaNumber, 2);
         Put(packet, ms, 4);
         Put(packet, first, 2);
+        if (m_clip.videoCodec == kVp8) packet += at == 0 ? '\x10' : '\0';  // its descriptor
         packet += frame.data.substr(at, m_options.payload);
         Add(m_video, kVideo, m_video.mediaNumber++, std::move(packet), out);
     }
@@ -88,13 +95,18 @@ void Packetizer::PackVideo(const ClipFrame& frame, uint32_t ms, std::vector<std:
 
 void Packetizer::PackAudio(const ClipFrame& frame, uint32_t ms, std::vector<std::string>& out) {
     std::string packet = Header(kAudio, NextNumber(m_audio));
-    Put(packet, 3 << 6, 1);
+    Put(packet, 3 << 6 | m_clip.audioCodec, 1);
     Put(packet, ms, 4);
     Put(packet, m_audio.mediaNumber, 2);
     Put(packet, m_audio.frameNumber++, 2);
-    Put(packet, RateIndex(m_clip.sampleRate) << 5 | (m_clip.channels == 2) << 4 | 3, 1);
-    Put(packet, 1 << 14 | m_clip.audioConfig.size(), 2);
-    packet += m_clip.audioConfig;
+    Put(packet,
+        RateIndex(m_clip.sampleRate) << 5 | (m_clip.channels == 2) << 4 |
+            FrameSize(m_clip.audioCodec),
+        1);
+    if (!m_clip.audioConfig.empty()) {
+        Put(packet, 1 << 14 | m_clip.audioConfig.size(), 2);
+        packet += m_clip.audioConfig;
+    }
     Put(packet, frame.data.size(), 2);
     packet += frame.data;
     Add(m_audio, kAudio, m_audio.mediaNumber++, std::move(packet), out);
