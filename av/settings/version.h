@@ -5,7 +5,7 @@
 #include <string>
 
 const char* GetOSName();       // "Linux"
-const char* GetSDKBuildTag();  // date_time_edition-revision
+const char* GetSDKBuildTag();  // date_time_edition, with the revision behind "-g"
 uint32_t GetSDKBuildTime();    // Unix seconds; serves as numeric version
 const char* GetEngineVersion();
 
