@@ -233,7 +233,6 @@ bool StreamInfo::Restart() {
 void PlayStreamInfo::Reset() {
     TV_LOG(ESYSLOG_NOTICE, "[PlayStreamInfo::Reset] chn: %d", channelIndex);
     StreamInfo::Reset();
-    playState = 0;
 }
 
 void PlayStreamInfo::AddUrlsByResourceType(const VumoLiveStream& playInfo) {

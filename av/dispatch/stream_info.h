@@ -117,7 +117,6 @@ public:
     void Reset() override;
     void AddUrlsByResourceType(const VumoLiveStream& playInfo);
 
-    int playState = 0;   // words of PlayStateName()
     int sourceKind = 0;  // 2: a local file, 3: URLs of the application; not touched by Reset()
 };
 

@@ -5,8 +5,11 @@
 
 #include "av/dispatch/url_template.h"
 #include "av/net/log_url.h"
+#include "av/settings/av_context.h"
 #include "base/log.h"
 #include "base/names.h"
+#include "base/queue_runner.h"
+#include "base/task_io.h"
 
 namespace VUMO::AV {
 namespace {
@@ -38,32 +41,40 @@ void EnginePlay::StopIfRunning(const char* caller) {
     if (m_isRunning) Stop(caller);
 }
 
-bool EnginePlay::StartLine(const IPInfo& line, std::string url) {
-    if (line.type == "ultra_src" && !line.port.empty()) url = SetUrlPort(url, line.port);
-    m_stream.engineUrl = url;
+void EnginePlay::SetEngineUrl(const IPInfo& line) {
+    m_stream.engineUrl = m_stream.GetCurrentUrl();
+    if (line.type == "ultra_src")
+        m_stream.engineUrl = SetUrlPort(m_stream.engineUrl, line.port);  // if it names one
+}
+
+bool EnginePlay::StartLine(const IPInfo& line) {
     TV_LOG(ESYSLOG_NOTICE, "[PlayChannel] start recv chn: %d, type: %s, ip: %s, port: %s, url: %s",
            m_stream.channelIndex, line.type.c_str(), line.ip.c_str(), line.port.c_str(),
-           LogUrl(url).c_str());
+           LogUrl(m_stream.engineUrl).c_str());
     return Start("PlayChannel::StartRecv", line.ip.empty() ? nullptr : line.ip.c_str());
 }
 
 EnginePlay::Outcome EnginePlay::StartFirstLine() {
     m_stream.dwNextUrlIndex = 0;
-    const bool hasLine = m_stream.MoveToNextLine();
-    const IPInfo line = hasLine ? m_stream.GetCurrentIPInfo() : IPInfo{};
-    const std::string url = hasLine ? m_stream.GetCurrentUrl() : "";
-    m_reports.AddEvent("StartingEngine", {{"type", line.type}, {"ip", line.ip}, {"url", url}});
-    if (url.empty()) return Outcome::NoLine;
-    return StartLine(line, url) ? Outcome::Started : Outcome::Refused;
+    m_stream.engineUrl.clear();
+    IPInfo line;
+    if (m_stream.MoveToNextLine()) {
+        line = m_stream.GetCurrentIPInfo();
+        SetEngineUrl(line);
+    }
+    m_reports.AddEvent("StartingEngine",
+                       {{"type", line.type}, {"ip", line.ip}, {"url", m_stream.engineUrl}});
+    if (m_stream.engineUrl.empty()) return Outcome::NoLine;
+    return StartLine(line) ? Outcome::Started : Outcome::Refused;
 }
 
 bool EnginePlay::StartAgain(bool currentLine) {
     if (currentLine || m_stream.MoveToNextLine()) {
         const IPInfo line = m_stream.GetCurrentIPInfo();
-        const std::string url = m_stream.GetCurrentUrl();
-        if (!url.empty() && !line.ip.empty()) {
+        if (!line.ip.empty()) {
             ++m_stream.veSeq;
-            if (StartLine(line, url)) {
+            SetEngineUrl(line);
+            if (StartLine(line)) {
                 m_reports.NotifyLiveEvent(PlayReports::kBeginRetry);
                 m_reports.AddEvent("RetryStartingEngine",
                                    {{"TryNewLine", BoolToString(!currentLine)},
@@ -78,6 +89,16 @@ bool EnginePlay::StartAgain(bool currentLine) {
            m_stream.streamId.c_str());
     Stop("PlayChannel::RetryRecv");
     return false;
+}
+
+void EnginePlay::RunLater(uint32_t delayMs, std::function<void()> job) {
+    BASE::CVumoQueueRunner::PostDelayedTask(
+        GetAVScope(),
+        [this, alive = std::weak_ptr(m_alive), eventSeq = m_stream.eventSeq, veSeq = m_stream.veSeq,
+         job = std::move(job)] {
+            if (!alive.expired() && eventSeq == m_stream.eventSeq && veSeq == m_stream.veSeq) job();
+        },
+        GetMainTask(), delayMs);
 }
 
 uint32_t EnginePlay::CountFailedStart() {

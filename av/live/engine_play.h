@@ -3,6 +3,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <memory>
 #include <string>
 
 #include "av/dispatch/stream_info.h"
@@ -29,10 +31,13 @@ public:
 
     // How long to wait after a failed start: each line is tried at once, then the waits grow.
     uint32_t CountFailedStart();
+    // Runs the job unless something else is played or started meanwhile.
+    void RunLater(uint32_t delayMs, std::function<void()> job);
     void ForgetFailedStarts() { m_stream.engineFailCount = m_failedStarts = 0; }
 
 private:
-    bool StartLine(const IPInfo& line, std::string url);
+    void SetEngineUrl(const IPInfo& line);
+    bool StartLine(const IPInfo& line);
     bool Start(const char* caller, const char* ip);
     uint32_t CountLines() const;
 
@@ -41,6 +46,7 @@ private:
     PlayReports& m_reports;
     bool m_isRunning = false;
     uint32_t m_failedStarts = 0;  // since the last play begin
+    const std::shared_ptr<char> m_alive = std::make_shared<char>();
 };
 
 }  // namespace VUMO::AV

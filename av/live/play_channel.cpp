@@ -6,10 +6,8 @@
 #include "av/live/live_log.h"
 #include "av/net/log_url.h"
 #include "av/settings/av_signals.h"
-#include "av/settings/task_runner.h"
 #include "base/ids.h"
 #include "base/names.h"
-#include "base/queue_runner.h"
 #include "base/system.h"
 #include "base/task_io.h"
 #include "kernel/module/datacollector/data_collector.h"
@@ -36,7 +34,7 @@ PlayChannel::PlayChannel(int channelIndex, EngineOwner& engine, Clock clock)
       m_addresses(m_info),
       m_reports(m_info),
       m_enginePlay(engine, m_info, m_reports),
-      m_meter(engine, channelIndex) {
+      m_watch(engine, m_info, m_reports) {
     m_info.resolver = GetKnownLines;
     GetAVSignals().NetTypeDidChange.connect(this, &PlayChannel::HandleNetTypeDidChange);
     SetTask(GetMainTask());
@@ -87,13 +85,7 @@ void PlayChannel::PlayStream(const std::vector<ResourceType>& resourceTypes,
            m_index, streamID.c_str(), eventSeq, Name(m_state), channelID.c_str(),
            BoolToString(shouldNotifyStart));
     if (IsSameStreamStarting(streamID, params)) {
-        if (IsState(PlayChannelState::Started)) {
-            PostToMainTask([weak = weak_from_this(), eventSeq = m_info.eventSeq] {
-                const auto self = weak.lock();
-                if (self && self->m_info.eventSeq == eventSeq)
-                    self->m_reports.NotifyPlayState(kStateBegin);
-            });
-        }
+        if (IsState(PlayChannelState::Started)) m_reports.RepeatBegin();
         TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::PlayStream] duplicated play request, streamID: %s",
                streamID.c_str());
         VerboseLog("duplicated play request, waiting sdk callback!");
@@ -178,15 +170,8 @@ void PlayChannel::SetPlayState(PlayChannelState state) {
     TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::SetPlayState], chnIdx: %d, state: %s", m_index,
            Name(state));
     m_state = state;
-    m_info.playState = int(state);
     if (state == PlayChannelState::StartingEngine) {
         StartMonitorPlay();
-        if (LineInfo* line = m_info.GetCurrentLine()) {
-            line->hasBeenViable = false;
-            line->aliveTimeSec = m_clock();
-            line->pickTimeSec = 0;
-            line->failCount = 0;
-        }
     } else if (state == PlayChannelState::Started) {
         m_enginePlay.ForgetFailedStarts();
     } else if (state == PlayChannelState::Ended) {
@@ -218,7 +203,7 @@ void PlayChannel::StopPlayStream(const std::string& reason, bool stopReceive) {
            "[PlayChannel::StopPlayStream] chnIdx: %d, streamID: %s, playState: %s, stopRecv: %s",
            m_index, m_info.streamId.c_str(), Name(m_state), BoolToString(stopReceive));
     if (IsPlaying()) {
-        CollectPlayState();
+        m_watch.ReportTotals();
         m_reports.AddEvent("StopPlayStream", {{"state", Name(m_state)}, {"ReasonDesc", reason}});
         m_reports.FinishTask(0, "");
     }
@@ -231,7 +216,7 @@ void PlayChannel::StopPlayStream(const std::string& reason, bool stopReceive) {
 void PlayChannel::ForceToPlayStop(VumoAVAPIState state) {
     TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::ForceToPlayStop], chnIdx: %d, state: %s", m_index,
            LiveStateName(state));
-    CollectPlayState();
+    m_watch.ReportTotals();
     EndWithError(state, LiveStateName(state));
 }
 
@@ -328,34 +313,18 @@ bool PlayChannel::RetryRecv(bool currentLine) {
 }
 
 void PlayChannel::RetryRecvWithDelay(bool currentLine, uint32_t delayMs) {
-    const Moment moment{m_info.eventSeq, m_info.veSeq};
     TV_LOG(ESYSLOG_NOTICE,
            "[PlayChannel::RetryRecvWithDelay] scheduled to retry recv in %u ms, chnIdx: %d, "
            "current line: %s, eventSeq: %u, veSeq: %u",
-           delayMs, m_index, BoolToString(currentLine), moment.eventSeq, moment.veSeq);
-    BASE::CVumoQueueRunner::PostDelayedTask(
-        GetAVScope(),
-        [weak = weak_from_this(), currentLine, moment] {
-            if (const auto self = weak.lock()) self->RetryAfterDelay(currentLine, moment);
-        },
-        GetMainTask(), delayMs);
-}
-
-void PlayChannel::RetryAfterDelay(bool currentLine, Moment moment) {
-    if (moment.eventSeq != m_info.eventSeq || moment.veSeq != m_info.veSeq) {
-        TV_LOG(ESYSLOG_NOTICE,
-               "[PlayChannel::RetryRecvWithDelay] veSeq not matched, old veSeq: %u, current veSeq: "
-               "%u",
-               moment.veSeq, m_info.veSeq);
-        return;
-    }
-    if (!GetSetting().IsNetworkConnected()) {
-        TV_LOG(ESYSLOG_ERROR,
-               "[PlayChannel::RetryRecvWithDelay] network has been down, waiting network recover");
-        return;
-    }
-    if (!RetryRecv(currentLine))
-        EndWithError(kStateMediaServerNetworkError, "MEDIA_SERVER_NETWORK_ERROR");
+           delayMs, m_index, BoolToString(currentLine), m_info.eventSeq, m_info.veSeq);
+    m_enginePlay.RunLater(delayMs, [this, currentLine] {
+        if (!GetSetting().IsNetworkConnected())
+            TV_LOG(ESYSLOG_ERROR,
+                   "[PlayChannel::RetryRecvWithDelay] network has been down, waiting network "
+                   "recover");
+        else if (!RetryRecv(currentLine))
+            EndWithError(kStateMediaServerNetworkError, "MEDIA_SERVER_NETWORK_ERROR");
+    });
 }
 
 void PlayChannel::HandlePlayError(const std::string& url, uint32_t veSeq, int disconnectDetail,
@@ -385,7 +354,7 @@ void PlayChannel::HandlePlayError(const std::string& url, uint32_t veSeq, int di
     bool currentLine = false;
     uint32_t delayMs = kBrokenPlayDelayMs;
     if (hasStarted) {
-        CollectPlayState();
+        m_watch.ReportTotals();
         StopMonitorPlay();
         const LineInfo* line = m_info.GetCurrentLine();
         currentLine = line && line->hasBeenViable;
@@ -474,7 +443,7 @@ void PlayChannel::StartMonitorPlay() {
     const uint32_t cycleMs = GetSetting().playQualityMonitorCycleMs.Get();
     TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::StartMonitorPlay] chnIdx: %d, cycle: %u", m_index,
            cycleMs);
-    m_meter.Restart();
+    m_watch.Restart(m_clock());
     SetTimer(cycleMs, unsigned(m_index), false);
 }
 
@@ -484,60 +453,13 @@ void PlayChannel::StopMonitorPlay() {
 }
 
 void PlayChannel::OnTimer(unsigned id) {
-    if (id == unsigned(m_index)) CheckPlayState();
-}
+    if (id != unsigned(m_index) || !IsPlaying()) return;
+    const LineRetry retry = m_watch.Check(IsState(PlayChannelState::Started), m_clock());
+    if (retry == LineRetry::None || IsState(PlayChannelState::WaitingNetworkRecover)) return;
 
-void PlayChannel::CheckPlayState() {
-    OnPlayQualityUpdate(IsState(PlayChannelState::Started) ? m_meter.Measure(m_clock())
-                                                           : PlayQuality{.quality = kQualityDead});
-}
-
-void PlayChannel::OnPlayQualityUpdate(PlayQuality quality) {
-    if (!IsPlaying()) {
-        TV_LOG(ESYSLOG_WARNING,
-               "[PlayChannel::OnPlayQualityUpdate], but current state is %s, STOP MONITER",
-               PlayStateName(int(m_state)));
-        return StopMonitorPlay();
-    }
-    LineInfo* line = m_info.GetCurrentLine();
-    if (!line) {
-        TV_LOG(ESYSLOG_ERROR, "[PlayChannel::OnPlayQualityUpdate] NO PLAY LINE");
-        return;
-    }
-    LineRetry retry = LineRetry::None;
-    if (quality.quality == kQualityDead) {
-        quality.quality = kQualityWorst;
-        if (IsState(PlayChannelState::StartingEngine) || IsState(PlayChannelState::Started)) {
-            ++line->failCount;
-            retry = GetLineRetryStrategy(*line, m_clock());
-            TV_LOG(ESYSLOG_NOTICE,
-                   "[PlayChannel::OnPlayQualityUpdate], die count: %u, should retry: %s, ip: %s, "
-                   "type: %s",
-                   line->failCount, BoolToString(retry != LineRetry::None), line->ip.c_str(),
-                   line->type.c_str());
-        }
-    } else {
-        m_info.isRestartAllowed = true;
-        line->aliveTimeSec = m_clock();
-        const bool isRecovered = !line->hasBeenViable;
-        line->hasBeenViable = true;
-        if (isRecovered && m_info.bHasNotifyStarted) {
-            m_reports.NotifyLiveEvent(PlayReports::kRetrySuccess);
-        } else if (isRecovered) {
-            TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::OnPlayQualityUpdate], %s first time play begin",
-                   m_info.streamId.c_str());
-            m_info.bHasNotifyStarted = true;
-            m_reports.NotifyPlayState(kStateBegin);
-        }
-    }
-    m_reports.NotifyQuality(quality);
-    if (retry != LineRetry::None) RetryBadLine(retry);
-}
-
-void PlayChannel::RetryBadLine(LineRetry retry) {
     const Setting& setting = GetSetting();
     const LineInfo line = *m_info.GetCurrentLine();
-    if (line.hasBeenViable) CollectPlayState();
+    if (line.hasBeenViable) m_watch.ReportTotals();
     const bool hasNetwork = setting.IsNetworkConnected();
     const bool currentLine = retry == LineRetry::SameLine || !hasNetwork;
     m_reports.AddEvent("BadPlayStat", {{"MoniterCycle", setting.playQualityMonitorCycleMs.Get()},
@@ -547,12 +469,6 @@ void PlayChannel::RetryBadLine(LineRetry retry) {
                                        {"TryNewLine", BoolToString(!currentLine)}});
     m_reports.NotifyLiveEvent(PlayReports::kTempDisconnected);
     if (!RetryRecv(currentLine)) EndWithError(kStateMediaServerNetworkError, "PlayQualityError");
-}
-
-void PlayChannel::CollectPlayState() {
-    if (!m_info.bHasNotifyStarted) return;
-    if (auto totals = m_meter.Totals(); !totals.empty())
-        m_reports.AddEvent("PlayStat", std::move(totals));
 }
 
 }  // namespace VUMO::AV

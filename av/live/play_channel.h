@@ -8,7 +8,6 @@
 
 #include <cstdint>
 #include <functional>
-#include <memory>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -17,8 +16,8 @@
 #include "av/live/engine_owner.h"
 #include "av/live/engine_play.h"
 #include "av/live/play_denial.h"
-#include "av/live/play_meter.h"
 #include "av/live/play_reports.h"
+#include "av/live/play_watch.h"
 #include "av/live/stream_addresses.h"
 #include "base/signal.h"
 #include "base/timer.h"
@@ -33,9 +32,7 @@ enum class PlayChannelState : int {
     Started = 4,
 };
 
-class PlayChannel : public std::enable_shared_from_this<PlayChannel>,
-                    public has_slots,
-                    private CVUMOTimer {
+class PlayChannel : public has_slots, private CVUMOTimer {
 public:
     using KnownServers = std::function<StreamAddresses::Servers()>;
 
@@ -74,17 +71,12 @@ public:
     PlayChannelState GetState() const { return m_state; }
     bool IsPlaying() const { return m_state != PlayChannelState::Ended; }
     bool IsPlayingOverAvertp() const;  // the own transport, which the service charges for
-    const AVE::PlayOutStatus& GetPlayOutStatus() const { return m_meter.Last(); }
+    const AVE::PlayOutStatus& GetPlayOutStatus() const { return m_watch.Last(); }
 
     // A monitor cycle has passed.
     void OnTimer(unsigned id) override;
 
 private:
-    struct Moment {
-        uint32_t eventSeq;
-        uint32_t veSeq;
-    };
-
     bool IsSameStreamStarting(const std::string& streamID, const std::string& params) const;
     void SetPlayStreamInfo(const std::vector<ResourceType>& resourceTypes,
                            const VumoLiveStream& stream, uint32_t eventSeq,
@@ -103,7 +95,6 @@ private:
 
     bool RetryRecv(bool currentLine);
     void RetryRecvWithDelay(bool currentLine, uint32_t delayMs);
-    void RetryAfterDelay(bool currentLine, Moment moment);
 
     bool HandlePlayDenied(const std::string& detail);
     void HandleDeniedStop(int error);
@@ -112,10 +103,6 @@ private:
 
     void StartMonitorPlay();
     void StopMonitorPlay();
-    void CheckPlayState();
-    void OnPlayQualityUpdate(PlayQuality quality);
-    void RetryBadLine(LineRetry retry);
-    void CollectPlayState();
 
     const int m_index;
     EngineOwner& m_engine;
@@ -126,7 +113,7 @@ private:
     StreamAddresses m_addresses;
     PlayReports m_reports;
     EnginePlay m_enginePlay;
-    PlayMeter m_meter;
+    PlayWatch m_watch;
     PlayChannelState m_state = PlayChannelState::Ended;
 
     // The engine's threads ask for it while "mt" changes streams. Held for a copy only.

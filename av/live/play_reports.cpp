@@ -26,6 +26,10 @@ void PlayReports::Post(std::function<void(const std::string& streamID)> report) 
     });
 }
 
+void PlayReports::RepeatBegin() {
+    Post([this](const std::string&) { NotifyPlayState(kStateBegin); });
+}
+
 void PlayReports::NotifyLiveEvent(LiveEvent event) {
     TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::NotifyLiveEvent], chnIdx: %d, streamID: %s, type: %s",
            m_play.channelIndex, m_play.streamId.c_str(), LiveEventName(event));

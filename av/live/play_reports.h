@@ -31,6 +31,7 @@ public:
     void SetLogin(const std::string& channelID) { m_channelID = channelID; }
 
     void NotifyPlayState(VumoAVAPIState state);
+    void RepeatBegin();                     // for another request of the same stream
     void NotifyLiveEvent(LiveEvent event);  // none before the play has begun
     void NotifyQuality(const PlayQuality& quality);
 
