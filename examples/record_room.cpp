@@ -40,11 +40,8 @@ public:
     static void Start(const std::string& path, const std::vector<MixInput>& inputs) {
         TIVORA::VumoMixStreamRecordConfig config;
         std::snprintf(config.outputPath, sizeof config.outputPath, "%s", path.c_str());
-        config.fps = 25;
-        config.videoBitrate = 1500000;
         config.width = kWidth;
         config.height = kHeight;
-        config.audioBitrate = 96000;
         config.backgroundColor = 0x20242800;
         std::vector<TIVORA::VumoStreamConfig> grid = Grid(inputs);
         config.inputs = grid.data();

@@ -77,9 +77,10 @@ int Messages::SendBigRoomMessage(ROOM::VumoMessageType type, ROOM::VumoMessageCa
 int Messages::CreateConversation(const char* name, const ROOM::VumoUser* members, unsigned count) {
     if (!members || count == 0) return Refuse("CreateConversation", "member is NULL");
     for (unsigned i = 0; i < count; ++i) {
-        if (!IsGiven(members[i].userID)) return Refuse("CreateConversation", "userId is too long");
+        if (!IsGiven(members[i].userID))
+            return Refuse("CreateConversation", "userId is too long or empty");
         if (!IsGiven(members[i].userName))
-            return Refuse("CreateConversation", "userName is too long");
+            return Refuse("CreateConversation", "userName is too long or empty");
     }
     return Send([name = std::string(name ? name : ""), members = List(members, count)](
                     ROOM::IVumoRoom& room, int seq) {

@@ -179,8 +179,10 @@ TIVORA_API extern const char* const kVumoVideoDataAuxPublishingStream;   // " "
 
 // --- Room messages. An int result is the number that the answer carries, -1 when the request was
 // refused: the log tells why. Every other one is answered by IIMCallback, IReliableMessageCallback
-// or IRelayCallback while the login lasts; see VumoRoomError for what can go wrong. Texts are
-// UTF-8. ---
+// or IRelayCallback while the login lasts; see VumoRoomError for what can go wrong. Requests travel
+// side by side: where the order of two messages matters, wait for the first one's answer. Types and
+// categories are numbers that the service and the application agree on, as in VumoMessageType(1).
+// Texts are UTF-8. ---
 
 // Contents have at most 512 bytes. One message in 500 ms; the others are refused.
 TIVORA_API int SendRoomMessage(VumoMessageType type, VumoMessageCategory category,
@@ -190,7 +192,7 @@ TIVORA_API int SendRoomMessageEx(VumoMessageType type, VumoMessageCategory categ
 // `messageID` is where to begin, 0 at either end.
 TIVORA_API bool GetRoomMessage(VumoMessagePriority priority, bool ascending, int messageID,
                                int count);
-// The user himself is a member without being named.
+// Each member needs a user ID and a name. The user himself is one without being listed.
 TIVORA_API int CreateConversation(const char* name, VumoUser* members, unsigned int count);
 TIVORA_API bool GetConversationInfo(const char* conversationID);
 TIVORA_API int SendConversationMessage(const char* conversationID, VumoMessageType type,

@@ -63,8 +63,9 @@ public:
     virtual void OnPlayAudioData(const char* /*streamID*/, AVE::ChannelAudioFrame /*frame*/) {}
 
     virtual void OnMixStreamRecordUpdate(const char** /*streamIDs*/, int /*count*/) {}
-    // A file of the record was opened (both times 0) or closed (its first and last time stamp).
-    // Type: 1 sound, 2 pictures, 3 both.
+    // For files that the library named itself. One with sound or pictures alone, or its playlist,
+    // was opened: both times are 0. A segment, or a file begun because the codec changed, was
+    // closed: its first and last time stamp. Type: 1 sound, 2 pictures, 3 both.
     virtual void OnRecordFilePath(const char* /*streamID*/, const char* /*path*/, int /*type*/,
                                   unsigned /*beginMs*/, unsigned /*endMs*/) {}
     // An external stream takes media from now on, or no longer (null). Both calls come.
@@ -83,7 +84,8 @@ protected:
 
 class ILivePlayerCallback {
 public:
-    // The answer to a request to play or record: 0, or kErrorNotStarted.
+    // Not every request to play or record is answered here. 0: the stream played already.
+    // kErrorNotStarted: it won't play, as too many others do. A new play tells nothing.
     virtual void OnPlayStateUpdate(int /*state*/, const char* /*streamID*/) {}
 
 protected:

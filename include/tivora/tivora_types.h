@@ -8,7 +8,7 @@
 
 namespace VUMO::TIVORA {
 
-// What a record holds. Any other value records nothing.
+// What a record holds. Other values aren't to be used.
 enum MuxerStreamType : int {
     kMuxerAudio = 1,
     kMuxerVideo = 2,
@@ -75,7 +75,9 @@ struct VumoRecordStatus {
 };
 
 // One input of a mixed record: its place on the canvas, in pixels, and what else is shown there.
-// Colours are 0xRRGGBBAA.
+// One whose place leaves the canvas isn't shown, and one whose stream isn't in the room isn't
+// there. Colours are 0xRRGGBBAA. AA counts only in labelBackground: 0 is clear, 255 solid. Pictures
+// are files: PNG, JPEG, BMP or GIF. The log tells of one that can't be read.
 struct VumoStreamConfig {
     char streamID[512] = {};
     int left = 0;
@@ -91,7 +93,7 @@ struct VumoStreamConfig {
     uint32_t labelColor = 0;
     uint32_t labelBackground = 0;
     bool isExternal = false;
-    int layoutMode = 0;  // 0 fills the place and cuts off the rest, 1 shows the whole picture
+    int layoutMode = 0;  // 0 fills the place and cuts off the rest, 1 shows all between black bars
     int fillMode = 0;    // when its camera stops: 0 the last picture, 1 fillColor, 2 nothing
     uint32_t fillColor = 0;
     const char* backgroundImage = nullptr;  // while it has no picture
@@ -103,13 +105,14 @@ struct VumoImageWaterMarkConfig {
     int top = 0;
     int width = 0;
     int height = 0;
-    int mode = 0;
+    int mode = 0;  // 0 keeps the picture's proportions and doesn't enlarge it, 1 stretches it
 };
 
+// Date and time, at the top right of the canvas.
 struct VumoTimecodeConfig {
-    int alignment = 0;
-    int width = 0;
-    int height = 0;
+    int alignment = 0;  // without effect
+    int width = 0;      // any above 0
+    int height = 0;     // of the characters
 };
 
 struct VumoMixStreamRecordConfig {
@@ -117,18 +120,18 @@ struct VumoMixStreamRecordConfig {
     bool attachMp3 = false;  // the sound once more, in a file ending in ".mp3"
     int streamType = kMuxerBoth;
     int fragmentSeconds = 2;
-    int fps = 0;
-    int videoBitrate = 0;
-    int width = 0;
-    int height = 0;
-    int audioBitrate = 0;
+    int fps = 25;
+    int videoBitrate = 1500000;  // bits a second, as is the sound's
+    int width = 1280;            // of the canvas
+    int height = 720;
+    int audioBitrate = 96000;
     VumoStreamConfig* inputs = nullptr;
     int inputCount = 0;
     uint32_t backgroundColor = 0;
-    const char* backgroundImage = nullptr;
+    const char* backgroundImage = nullptr;  // stretched to the canvas
     VumoTimecodeConfig* timecode = nullptr;
-    bool separate = false;
-    int videoLayer = -1;
+    bool separate = false;  // sound in a file of its own
+    int videoLayer = -1;    // VUMO::AV::VideoStreamLayer, of all inputs
     VumoImageWaterMarkConfig* waterMark = nullptr;
     bool soundLevels = false;  // each second's volume of every input, in a file ending in ".sw"
 };
