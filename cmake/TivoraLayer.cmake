@@ -74,5 +74,5 @@ function(tivora_fuzzer name)
     file(MAKE_DIRECTORY ${found})
     add_test(NAME fuzz/${name}
         COMMAND ${name}_fuzzer -max_total_time=5 -timeout=5 -rss_limit_mb=1024
-            -artifact_prefix=${found}/crash- ${found} ${PROJECT_SOURCE_DIR}/tests/fuzz/corpus/${name})
+            -artifact_prefix=${found}/ ${found} ${PROJECT_SOURCE_DIR}/tests/fuzz/corpus/${name})
 endfunction()

@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
 # Installs the library into a folder of its own and builds an application against it as users do.
-# A project that adds the sources instead is only configured. The application includes every exported header, each also compiled alone. The README's program is
-# built too.
+# The application includes every exported header, each also compiled alone. The README's program is
+# built too. A project that adds the sources instead is only configured.
 set -euo pipefail
 build=$1 compiler=$2
 here=$(cd "$(dirname "$0")" && pwd)
