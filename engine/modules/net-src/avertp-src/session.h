@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "engine/framework/cs_timers.h"
@@ -107,6 +108,7 @@ private:
     CCSTimers::CTimer m_retryTimer{m_timers};
 
     int m_missedReplies = 0;
+    std::optional<uint32_t> m_replySession;  // the one that heartbeat replies name
     uint32_t m_lastHeartbeat = 0;
     CCSTimers::CTimer m_heartbeatTimer{m_timers};
     CRoundTrip m_roundTrip;

@@ -69,11 +69,11 @@ public:
         packet.U8(static_cast<uint8_t>(type)).U24(command).U32(++m_number).U16(10000).U16(8);
         return packet;
     }
-    void Send(CPacketWriter packet) {
+    void Send(CPacketWriter packet, uint32_t session = kSession) {
         PacketBytes bytes = packet.Take();
-        bytes[5] = kSession >> 16;
-        bytes[6] = kSession >> 8 & 0xFF;
-        bytes[7] = kSession & 0xFF;
+        bytes[5] = static_cast<uint8_t>(session >> 16);
+        bytes[6] = static_cast<uint8_t>(session >> 8);
+        bytes[7] = static_cast<uint8_t>(session);
         m_connection.Deliver(std::move(bytes));
     }
 

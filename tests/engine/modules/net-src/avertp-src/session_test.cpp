@@ -114,6 +114,20 @@ TEST_F(TransportSession, HeartbeatsMeasureTheWayAndKeepTheSession) {
     EXPECT_NEAR(ElapsedMs(begin, m_now), 11000, 1000);
 }
 
+TEST_F(TransportSession, AServerThatForgotItEndsIt) {
+    Start();
+    m_server->Establish();
+    for (int second = 0; second < 20 && m_connection->open; ++second) {
+        const uint32_t session = second < 5 ? CFakeServer::kSession : 0xFFFFFF;
+        m_server->Send(m_server->Command(kCommandHeartbeatReply).U32(m_now).U32(5).U8(0), session);
+        Pass(1000);
+        if (second == 12) {
+            EXPECT_TRUE(m_connection->open);
+        }
+    }
+    EXPECT_EQ(m_alarm, Alarm::kNoHeartbeat);
+}
+
 TEST_F(TransportSession, AProcessThatStoodStillEndsIt) {
     Start();
     m_server->Establish();
