@@ -1,6 +1,8 @@
 #include "engine/record/audio_packet_ring.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <utility>
 
 #include "engine/framework/log.h"
 
@@ -9,6 +11,7 @@ namespace {
 constexpr int64_t kMs = 10000;
 constexpr int64_t kMaxLateness = 2000 * kMs;
 constexpr int kLateInRowToResync = 10;
+constexpr int kMaxDisorder = 10;  // between neighbours in that row
 constexpr int kAheadInRowToResync = 3;
 constexpr size_t kMaxLosses = 100;
 constexpr int64_t kLossMemory = 4000 * kMs;
@@ -66,8 +69,11 @@ CAudioPacketRing::PushResult CAudioPacketRing::PushLate(const MediaFrame& packet
         return PushResult::Concealed;
     }
     m_aheadInRow = 0;
-    if (m_expectedTime - packet.dts <= kMaxLateness || ++m_lateInRow < kLateInRowToResync)
-        return PushResult::Dropped;
+    if (m_expectedTime - packet.dts <= kMaxLateness) return PushResult::Dropped;
+    // A sender that began anew goes on from packet to packet. What a burst left behind doesn't.
+    const int step = int16_t(packet.sequence - std::exchange(m_lastLate, packet.sequence));
+    if (std::abs(step) > kMaxDisorder) m_lateInRow = 0;
+    if (++m_lateInRow < kLateInRowToResync) return PushResult::Dropped;
     m_lateInRow = 0;
     Log("[Info] jitter -- continuous late.\n");
     return PushResult::Resync;

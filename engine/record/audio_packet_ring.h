@@ -60,6 +60,7 @@ private:
     uint16_t m_expectedSequence = 0;
     int64_t m_expectedTime = 0;
     int m_lateInRow = 0;
+    uint16_t m_lastLate = 0;
     int m_aheadInRow = 0;
     int m_frameMs = 20;
     int64_t m_frameTicks = 200000;

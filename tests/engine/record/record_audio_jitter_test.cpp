@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 namespace AVE {
 namespace {
 
@@ -119,6 +121,24 @@ TEST(RecordAudioJitter, ReleasesEveryPacketInOrder) {
         for (int n = 0; n < kPackets; ++n) ASSERT_EQ(released.times[n], n * 20) << c.what;
         EXPECT_EQ(released.lost, c.lostCount) << c.what;
     }
+}
+
+// As after an outage, over a network that delays each packet by up to 100 ms. What came too late is
+// lost, but nothing may lead the record back in time: its sound would be behind for ever.
+TEST(RecordAudioJitter, ABurstInDisorderMovesNothing) {
+    CRecordAudioJitter jitter;
+    Released released(jitter);
+    constexpr int kPackets = 2000, kFirstHeld = 500, kLastHeld = 900;
+    std::multimap<int64_t, int> arrivals;
+    for (int n = 0; n < kPackets; ++n) {
+        const bool isHeld = n >= kFirstHeld && n <= kLastHeld;
+        arrivals.emplace(1000 + 20 * (isHeld ? kLastHeld : n) + n * 37 % 101, n);
+    }
+    for (const auto& [now, n] : arrivals) jitter.Push(Packet(n, n * 20), now);
+    jitter.Flush();
+    EXPECT_TRUE(std::ranges::is_sorted(released.times));
+    EXPECT_LE(released.times.size(), size_t(kPackets));
+    EXPECT_EQ(released.times.back(), (kPackets - 1) * 20);
 }
 
 TEST(RecordAudioJitter, TicksReleaseTheLastPackets) {
