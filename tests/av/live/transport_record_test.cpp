@@ -52,6 +52,14 @@ protected:
         EXPECT_EQ(app->records[path].ends, std::vector{0});
         EXPECT_EQ(test::DecodeErrors(path), "");
     }
+    // A record without media goes on with silence.
+    bool WaitForMedia() {
+        size_t seen = 0;
+        const auto& reports = app->qualities["stream"];
+        app->WaitFor([&] { return (seen = reports.size()) > 0; });
+        return app->WaitFor(
+            [&] { return reports.size() > seen + 1 && reports.back().audioKbps > 0; }, 30s);
+    }
     int CountFrames(const char* kind) {
         const std::string log = app->dir.File("count");
         test::ChildProcess({"ffprobe", "-v", "error", "-select_streams", kind, "-count_packets",
@@ -124,6 +132,7 @@ TEST_F(TransportRecord, GoesOnAfterEveryOutage) {
         c.outage();
         const uint32_t before = app->RecordedMs(0);
         EXPECT_TRUE(app->WaitForRecordedMs(0, before + 2000, 30s)) << c.what;
+        EXPECT_TRUE(WaitForMedia()) << c.what;
     }
     StopAndCheck();
 }

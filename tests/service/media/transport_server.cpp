@@ -380,7 +380,7 @@ void TransportServer::TakeFeedback(Client& client, int packetClass, std::string_
 }
 
 void TransportServer::SendDueFrames(const std::shared_ptr<Client>& client, Clock::time_point now) {
-    if (!client->packets || m_isPaused || m_isSilent) {
+    if (!client->packets || m_isPaused) {
         return;
     }
     while (!client->isFinished) {

@@ -78,7 +78,7 @@ public:
     int Port() const { return m_port; }
     std::string Url(const std::string& stream) const;
 
-    // Neither hears nor speaks.
+    // Neither hears nor speaks: what it would send is lost.
     void SetSilent(bool silent) { m_isSilent = silent; }
     void SetAnswersHeartbeat(bool answers) { m_answersHeartbeat = answers; }
     // The packets of all streams count from here on, while their time runs on.
