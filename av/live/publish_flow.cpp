@@ -47,6 +47,7 @@ PublishFlow::Slot* PublishFlow::Find(int index) {
     TV_LOG(ESYSLOG_ERROR,
            "[CVumoLiveShow::GetPublishChannel] error, chnIdx overflow! chnIdx: %d, chnSize: %d",
            index, int(m_slots.size()));
+    VerboseLog("Didn't find PublishChannel of chnIdx: %d", index);
     return nullptr;
 }
 
