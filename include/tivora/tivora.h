@@ -112,8 +112,9 @@ TIVORA_API int GetMaxRecordCount();  // at a time
 // at once. The path needs a folder, as in "./a.flv", which is made where it is missing, and
 // replaces a file of that name: give each new record a new path. Its extension chooses the
 // container: flv, mp4, mkv, ts, m3u8, mp3, aac. `fragmentSeconds` is the length of a segment, where
-// the container has any. An mp4 without fragments (0) can't be read until its record has ended;
-// with fragments it survives a crash. `config` may be null.
+// the container has any. An mp4 without fragments (0) can't be read until its record has ended, and
+// till then its index takes some 17 MB of memory an hour; with fragments it survives a crash.
+// `config` may be null.
 TIVORA_API bool StartRecordSingleStream(const char* streamID, const char* path,
                                         MuxerStreamType type, int fragmentSeconds,
                                         VumoRecordSingleStreamConfig* config);
