@@ -56,7 +56,7 @@ enum VumoRecordEndReason : int {
 };
 
 struct VumoRecordSingleStreamConfig {
-    bool separate = false;    // sound in a file of its own
+    bool separate = false;    // sound and pictures in two files, which OnRecordFilePath names
     int videoLayer = -1;      // VUMO::AV::VideoStreamLayer
     bool isExternal = false;  // a stream that the application feeds
     int externalVideoBitrate = 600000;
@@ -96,7 +96,7 @@ struct VumoStreamConfig {
     int layoutMode = 0;  // 0 fills the place and cuts off the rest, 1 shows all between black bars
     int fillMode = 0;    // when its camera stops: 0 the last picture, 1 fillColor, 2 nothing
     uint32_t fillColor = 0;
-    const char* backgroundImage = nullptr;  // while it has no picture
+    const char* backgroundImage = nullptr;  // while it has no picture; without one, no label either
 };
 
 struct VumoImageWaterMarkConfig {
@@ -130,7 +130,7 @@ struct VumoMixStreamRecordConfig {
     uint32_t backgroundColor = 0;
     const char* backgroundImage = nullptr;  // stretched to the canvas
     VumoTimecodeConfig* timecode = nullptr;
-    bool separate = false;  // sound in a file of its own
+    bool separate = false;  // as for single streams
     int videoLayer = -1;    // VUMO::AV::VideoStreamLayer, of all inputs
     VumoImageWaterMarkConfig* waterMark = nullptr;
     bool soundLevels = false;  // each second's volume of every input, in a file ending in ".sw"
