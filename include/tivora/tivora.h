@@ -52,7 +52,7 @@ TIVORA_API const char* GetUserID();  // null: none yet. Valid until the thread a
 
 // Call one of these before everything else: until then nothing is logged.
 // Three log files take turns in the folder, each up to `size` bytes (5 to 100 MiB). They are
-// scrambled: the sources' scripts/read-log prints them.
+// scrambled: the sources' scripts/read-log prints them. Each process needs a folder of its own.
 TIVORA_API bool SetLogDir(const char* folder);
 TIVORA_API bool SetLogDirAndSize(const char* folder, unsigned long long size);
 TIVORA_API void SetVerbose(bool verbose);  // tells the developer on the console
