@@ -13,6 +13,8 @@ constexpr int64_t kFrame = 666666;
 constexpr int64_t kWaitForPieces = 500 * kMs;
 constexpr int64_t kTooLate = 2 * kSecond;
 constexpr int64_t kJump = kSecond;
+constexpr int64_t kBehind = 100 * kMs;
+constexpr int64_t kStall = 200 * kMs;
 constexpr int64_t kPause = 10 * kSecond;
 constexpr int kTickMs = 200;
 constexpr int kStepMs = 20;
@@ -34,6 +36,12 @@ int CVideoJitterCore::OnPacket(const MediaFrame& packet, int64_t nowMs) {
     } else if (result != Insertion::Known) {
         m_lateness.Update(packet.dts / kMs, nowMs, piece->first);
     }
+    // What a stalled network held back comes all at once. Its lost pieces get their time, too.
+    const int64_t stall = (nowMs - m_lastPacketMs) * kMs - m_period;
+    if (stall > kStall && stall <= 2 * kTooLate) m_baseArrival += stall;
+    if (packet.dts > m_lastPacketTime) m_period = packet.dts - m_lastPacketTime;
+    m_lastPacketMs = nowMs;
+    m_lastPacketTime = packet.dts;
     Playout(nowMs);
     return 0;
 }
@@ -92,15 +100,17 @@ bool CVideoJitterCore::PlayNext(int64_t now) {
     const int64_t held = left.any ? left.span + kFrame : 0;
     m_level = weight * m_level + 0.005 * double(due + kFrame / 2 - now + held);
     if (released != CEncodedFrameAssembler::Release::Done) return false;
-    Steer();
+    Steer(now - due);
     return true;
 }
 
 // Towards the delay that the stream needs.
-void CVideoJitterCore::Steer() {
+void CVideoJitterCore::Steer(int64_t lateBy) {
     const double target = double(m_lateness.TargetMs() * kMs);
     if (target > m_level + 100 * kMs)
         m_baseArrival += 133333;
+    else if (lateBy > kBehind)
+        return;  // frames go as they come: an earlier clock would only give up lost pieces sooner
     else if (m_level - target > 500 * kMs)
         m_baseArrival -= 333333;
     else if (m_level - target > 50 * kMs)

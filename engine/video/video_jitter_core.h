@@ -28,11 +28,14 @@ public:
 private:
     void Playout(int64_t nowMs);
     bool PlayNext(int64_t now);
-    void Steer();
+    void Steer(int64_t lateBy);
 
     CEncodedFrameAssembler m_frames;
     CLatenessEstimator m_lateness{0.995f};
     int m_posters = 0;
+    int64_t m_lastPacketMs = 0;
+    int64_t m_lastPacketTime = 0;  // its frame's time stamp
+    int64_t m_period = 0;          // from one frame to the next
 
     // Of the play-out, in units of 100 ns. A frame stamped m_baseTime is due at m_baseArrival, the
     // others accordingly.
