@@ -294,8 +294,8 @@ void CMuxer::OnSilenceTimer() {
     const int64_t now = MonotonicMs();
     if (last == 0 || now - last < m_silencePeriodMs) return;
     session->lastAudioMs = now;
-    m_worker.Post([this, session, gap = now - last] {
-        Run(session, [gap](CRecord& record) { record.FillSilence(gap); });
+    m_worker.Post([this, session, gap = now - last, now] {
+        Run(session, [gap, now](CRecord& record) { record.FillPause(gap, now); });
         return 0;
     });
 }

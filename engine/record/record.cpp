@@ -182,6 +182,13 @@ bool CRecord::KeepsTime(int64_t ts) {
     return true;
 }
 
+void CRecord::FillPause(int64_t gapMs, int64_t nowMs) {
+    if (!m_audioTs) return;
+    const RecordClock& clock = m_shared.clock;
+    const int64_t missingMs = nowMs - clock.firstWallMs - (*m_audioTs - clock.firstTs) / kMs;
+    if (missingMs > 0) FillSilence(std::min(gapMs, missingMs));
+}
+
 void CRecord::FillSilence(int64_t gapMs) {
     if (!m_audioTs || m_audioFrameMs <= 1 || Failure()) return;
     std::vector<uint8_t> frame = SilentFrame(m_audio.format, m_audio.bitrate);

@@ -41,8 +41,9 @@ public:
     // header in front of audio. Its format field is valid.
     void WriteVideo(Ref<CRefDataBuffer> frame);
     void WriteAudio(Ref<CRefDataBuffer> frame);
-    // Silence in place of audio that does not come.
-    void FillSilence(int64_t gapMs);
+    // Silence in place of audio that has not come for a while, up to the clock's time. What the
+    // record is ahead of it, because a server sent much at once, belongs to the sound to come.
+    void FillPause(int64_t gapMs, int64_t nowMs);
     // Completes and closes the files.
     void Close();
 
@@ -61,6 +62,7 @@ private:
     bool HoldsAudio() const;
     void WriteHeldAudio();
     bool KeepsTime(int64_t ts);
+    void FillSilence(int64_t gapMs);
     bool SoundEndsSegment(int64_t ts);
     bool WriteAudioPacket(std::span<uint8_t> raw, int64_t ts);
     bool OpenMain(int64_t ts);

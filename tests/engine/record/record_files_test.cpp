@@ -340,11 +340,12 @@ TEST(RecordFiles, SilenceStandsInForMissingAudio) {
     const TempDir dir;
     const Clip& clip = EncodeClip();
     Clip begin = clip;
-    std::erase_if(begin.frames, [](const auto& f) { return f.dts > 2 * kSecond; });
+    const int64_t end = clip.frames[0].dts + kSecond / 5;
+    std::erase_if(begin.frames, [end](const auto& f) { return f.dts > end; });
     TestRecord record;
     record.muxer.SetSilencePeriod(40);
     record.Record(begin, MuxType::Flv, dir.File("a.flv"));
-    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
     record.muxer.Stop();
     EXPECT_GT(CountFrames(dir.File("a.flv"), "a"), begin.Count(false) + 4);
 
@@ -375,6 +376,24 @@ TEST(RecordFiles, AudioComesBackAfterSilence) {
     record.muxer.Stop();
     const auto& last = clip.frames[149].data;
     EXPECT_TRUE(test::ReadFile(dir.File("a.aac")).ends_with(std::string(last.begin(), last.end())));
+}
+
+// Servers send the last seconds at once. A pause then takes nothing from the sound that follows.
+TEST(RecordFiles, SilenceDoesNotRunAheadOfTheClock) {
+    const TempDir dir;
+    const Clip clip = EncodeClip({.video = "", .seconds = 4});
+    TestRecord record;
+    record.muxer.SetSilencePeriod(100);
+    record.Record({.video = {}, .audio = clip.audio, .frames = {}}, MuxType::Aac, dir.File("a.aac"),
+                  kStreamAudio);
+    for (size_t i = 0; i < 150; ++i) {
+        if (i == 100) std::this_thread::sleep_for(std::chrono::milliseconds(500));
+        record.Push(clip.frames[i]);
+    }
+    record.muxer.Stop();
+    const auto& next = clip.frames[105].data;
+    EXPECT_NE(test::ReadFile(dir.File("a.aac")).find(std::string(next.begin(), next.end())),
+              std::string::npos);
 }
 
 TEST(RecordFiles, MetadataTellsWhatWasRecorded) {
