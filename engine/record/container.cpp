@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <utility>
 
-#include "engine/codec/audio/aac_config.h"
 #include "engine/framework/log.h"
 #include "engine/framework/tick_ms.h"
 #include "engine/record/head_patch.h"
+#include "engine/record/silent_audio.h"
 
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -333,7 +333,7 @@ void CContainer::BeginFragments(int64_t time) {
     m_fragmentsBegun = true;
     if (m_audio.stream && m_audio.packets == 0 && m_pendingAudio.payload.empty()) {
         // Players take a track that begins late for longer than it is; silence begins it in time.
-        const auto silence = GetAacSilentFrame(m_audio.config.data(), int(m_audio.config.size()));
+        const auto silence = SilentAac(m_audio.config, m_audio.stream->codecpar->sample_rate);
         const int64_t dts = NextDts(m_audio, m_firstTime);
         if (!silence.empty())
             WritePacket(m_audio, silence, dts, dts, m_audio.stream->codecpar->frame_size, true);

@@ -6,6 +6,7 @@
 #include "engine/codec/audio/aac_config.h"
 #include "engine/framework/log.h"
 #include "engine/record/record_clock.h"
+#include "engine/record/silent_audio.h"
 #include "engine/video/nal_units.h"
 
 namespace AVE {
@@ -183,7 +184,7 @@ int CRtpParser::PassAudio(MediaFrame& frame) {
     if (frame.flags & kFrameLost) {
         Log("[Info] CRtpParser -- deal with lost packet.\n");
         if (m_transcoder.Target() != kCodecAac) return 0;
-        const auto silence = GetAacSilentFrame(m_sentAudio.config, m_sentAudio.configLength);
+        const auto silence = SilentAac(m_sentAudio.Config(), m_sentAudio.sampleRate);
         if (silence.empty()) return 0;
         MediaFrame silent;
         static_cast<MediaFrameHeader&>(silent) = frame;

@@ -64,9 +64,19 @@ double AudioFrameMs(const MediaFormat& format) {
     return known && config.sampleRate > 0 ? 1024 * 1000.0 / config.sampleRate : 0;
 }
 
+// The frames for configurations of 24000 and 22050 Hz double the rate, as HE-AAC streams with such
+// a configuration do. Sound that has the announced rate gets plain silence: that of 44100 Hz suits
+// it.
+std::span<const uint8_t> SilentAac(std::span<const uint8_t> config, int sampleRate) {
+    const auto frame = GetAacSilentFrame(config.data(), int(config.size()));
+    if (frame.empty() || sampleRate > 24000) return frame;
+    const uint8_t plain[] = {0x12, uint8_t(config[1] & 0x7F)};
+    return GetAacSilentFrame(plain, sizeof plain);
+}
+
 std::vector<uint8_t> SilentFrame(const MediaFormat& format, uint32_t bitrate) {
     if (format.codec == kCodecMp3) return SilentMp3(format.sampleRate, format.channels, bitrate);
-    const auto frame = GetAacSilentFrame(format.config, format.configLength);
+    const auto frame = SilentAac(format.Config(), format.sampleRate);
     return {frame.begin(), frame.end()};
 }
 

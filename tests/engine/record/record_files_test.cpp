@@ -350,15 +350,18 @@ TEST(RecordFiles, SilenceStandsInForMissingAudio) {
     EXPECT_GT(CountFrames(dir.File("a.flv"), "a"), begin.Count(false) + 4);
 
     // A hole in the stream's own time is filled at once.
-    Clip hole = clip;
-    std::erase_if(hole.frames, [](const auto& f) {
-        return !f.isVideo && f.dts > 2 * kSecond && f.dts < 3 * kSecond;
-    });
     record.muxer.SetSilencePeriod(10000);
-    record.Record(hole, MuxType::Mp4, dir.File("b.mp4"));
-    record.muxer.Stop();
-    EXPECT_EQ(test::DecodeErrors(dir.File("b.mp4")), "");
-    EXPECT_EQ(CountFrames(dir.File("b.mp4"), "a"), clip.Count(false));
+    for (const int rate : {44100, 22050}) {
+        const Clip& whole = EncodeClip({.audioRate = rate});
+        Clip hole = whole;
+        std::erase_if(hole.frames, [](const auto& f) {
+            return !f.isVideo && f.dts > 2 * kSecond && f.dts < 3 * kSecond;
+        });
+        record.Record(hole, MuxType::Mp4, dir.File("b.mp4"));
+        record.muxer.Stop();
+        EXPECT_EQ(test::DecodeErrors(dir.File("b.mp4")), "") << rate;
+        EXPECT_EQ(CountFrames(dir.File("b.mp4"), "a"), whole.Count(false)) << rate;
+    }
 }
 
 // After a pause the stream goes on with the next time stamp, which silence has filled by then.
