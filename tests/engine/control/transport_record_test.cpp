@@ -79,5 +79,51 @@ TEST_F(EngineTest, RecordsTheOwnTransportFrameByFrame) {
     }
 }
 
+// The tone's length, whatever silence lies between.
+double SecondsOfTone(const std::string& file) {
+    constexpr size_t kWindow = 400;  // 50 ms
+    const auto samples = test::SoundOf(file);
+    int loud = 0;
+    for (size_t i = 0; i + kWindow <= samples.size(); i += kWindow)
+        loud += *std::max_element(&samples[i], &samples[i] + kWindow) > 1000;
+    return loud * 0.05;
+}
+
+// The publisher is away while the server keeps the connection. Silence stands in, which must not
+// cost the sound that follows.
+TEST_F(EngineTest, ALongPauseOfTheOwnTransportCostsNoSound) {
+    test::MediaServer files;  // only encodes
+    const auto clip = standin::ReadClip(files.MakeClip("clip.mp4", {.seconds = 5}));
+    const struct {
+        const char* what;
+        std::string path;
+        TransportServer::Options options;
+        double leastTone;
+    } cases[] = {
+        {"goes on in time",
+         files.Dir().File("skipped.flv"),
+         {.isEndless = true, .isLive = true},
+         5},
+        {"sends what it held back", files.Dir().File("late.flv"), {.isEndless = true}, 26},
+    };
+    TransportServer servers[2];
+    ASSERT_EQ(m_engine->Start(EngineMode::RecordOnly), 0);
+    for (int i = 0; i < 2; ++i) {
+        ASSERT_TRUE(servers[i].Start(clip, cases[i].options));
+        EXPECT_EQ(m_engine->StartRecord(i, {.path = cases[i].path}), 0);
+        EXPECT_EQ(m_engine->StartPlay(servers[i].Url("s").c_str(), i, nullptr, 0, "s"), 0);
+    }
+    EXPECT_TRUE(WaitForRecordedTime(0, 1500));
+    for (auto& server : servers) server.SetPaused(true);
+    std::this_thread::sleep_for(21s);  // silence comes after 20 s at the latest
+    for (auto& server : servers) server.SetPaused(false);
+    std::this_thread::sleep_for(4500ms);
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(m_engine->StopRecord(i), 0);
+        EXPECT_GT(SecondsOfTone(cases[i].path), cases[i].leastTone) << cases[i].what;
+        EXPECT_EQ(test::DecodeErrors(cases[i].path), "") << cases[i].what;
+    }
+}
+
 }  // namespace
 }  // namespace AVE

@@ -380,10 +380,9 @@ void TransportServer::TakeFeedback(Client& client, int packetClass, std::string_
 }
 
 void TransportServer::SendDueFrames(const std::shared_ptr<Client>& client, Clock::time_point now) {
-    if (!client->packets || m_isPaused) {
-        return;
-    }
-    while (!client->isFinished) {
+    if (!client->packets || (m_isPaused && !m_options.isLive)) return;
+    constexpr int kMostAtOnce = 4;  // of what a pause held back, or the socket overflows
+    for (int sent = 0; sent < kMostAtOnce && !client->isFinished;) {
         if (client->nextFrame == m_clip.frames.size()) {
             if (!m_options.isEndless) {
                 client->isFinished = true;
@@ -397,6 +396,8 @@ void TransportServer::SendDueFrames(const std::shared_ptr<Client>& client, Clock
         const uint32_t ms = client->loopMs + frame.ms;
         if (client->begin + std::chrono::milliseconds(int64_t(ms / m_options.speed)) > now) return;
         ++client->nextFrame;
+        if (m_isPaused) continue;
+        ++sent;
         Count(&Counts::frames);
         for (auto& packet : client->packets->Pack(frame, m_options.firstMs + ms)) {
             const bool isRepair = (packet[12] & 0xC0) == 0x40;

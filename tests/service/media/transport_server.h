@@ -38,6 +38,7 @@ public:
         double speed = 1;
         bool isEndless = false;  // the clip begins again at its end, and the time goes on
         uint32_t firstMs = 0;    // media time of the first frame
+        bool isLive = false;     // what a pause keeps from being sent is never sent
         Network network;
 
         bool answersHello = true;

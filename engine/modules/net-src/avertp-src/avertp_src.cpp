@@ -11,6 +11,12 @@
 #include "engine/modules/net-src/avertp-src/connection_udp.h"
 
 namespace AVE {
+namespace {
+
+// Heartbeats without media, a second apart, after which a server that answers has nothing to send.
+constexpr int kPause = 5;
+
+}  // namespace
 
 CAveRtpSrc::CAveRtpSrc(NetSourceStatus& status, const CEngineContext* context)
     : CAveRtpSrc(status, context, std::make_unique<CUDPClientConn>(), true) {}
@@ -68,6 +74,7 @@ void CAveRtpSrc::Reset() {
     m_status.Reset(now);
     m_streamStatus = {};
     m_interrupted = false;
+    m_emptyReplies = 0;
     std::lock_guard lock(m_mutex);
     m_sessionReady = false;
     m_videoInfo = {.cameraOn = true};
@@ -152,6 +159,11 @@ int CAveRtpSrc::GetVideoCodec() {
     return CMediaReceiver::EngineCodec(m_receiver.VideoCodec());
 }
 
+void CAveRtpSrc::SendToBoth(ModuleCommand::Code code) const {
+    m_audio.SendCommand(code);
+    m_video.SendCommand(code);
+}
+
 void CAveRtpSrc::Trace(TraceEvent::Type type) const {
     if (CEventTracer* tracer = FindEventTracer(m_context)) tracer->Dispatch({type, m_channel});
 }
@@ -195,8 +207,7 @@ void CAveRtpSrc::OnStreamBegin() {
     Trace(TraceEvent::kTransportOn);
     if (!std::exchange(m_interrupted, false)) return;
     m_receiver.Restart();
-    m_audio.SendCommand(ModuleCommand::kStreamResumed);
-    m_video.SendCommand(ModuleCommand::kStreamResumed);
+    SendToBoth(ModuleCommand::kStreamResumed);
 }
 
 void CAveRtpSrc::OnStreamEnd() {
@@ -204,8 +215,7 @@ void CAveRtpSrc::OnStreamEnd() {
     Trace(TraceEvent::kTransportOff);
     m_interrupted = true;
     m_receiver.Restart();
-    m_audio.SendCommand(ModuleCommand::kStreamInterrupted);
-    m_video.SendCommand(ModuleCommand::kStreamInterrupted);
+    SendToBoth(ModuleCommand::kStreamInterrupted);
 }
 
 void CAveRtpSrc::OnStreamStatus(const StreamStatus& status, bool first) {
@@ -239,6 +249,11 @@ void CAveRtpSrc::OnPictureSize(int width, int height) {
 }
 
 void CAveRtpSrc::OnMedia(std::span<uint8_t> packet) {
+    const PacketClass cls = ReadPacketHeader(packet).cls;
+    if (cls == PacketClass::kAudio || cls == PacketClass::kVideo) {
+        const bool resumes = std::exchange(m_emptyReplies, 0) >= kPause;
+        if (resumes && !m_interrupted) SendToBoth(ModuleCommand::kStreamResumed);
+    }
     m_receiver.OnPacket(packet, GetTickMs(), m_control.Session().Arrival());
 }
 
@@ -247,6 +262,8 @@ void CAveRtpSrc::OnHeartbeatSent() {
 }
 
 void CAveRtpSrc::OnHeartbeatReply(const HeartbeatReply& reply) {
+    // Not every pause is announced.
+    if (++m_emptyReplies == kPause && !m_interrupted) SendToBoth(ModuleCommand::kStreamInterrupted);
     m_status.Update([&](NetSourceReport& report) {
         ++report.heartbeatResults;
         report.SetNetwork(RoundTrip().LastMs(), Loss(), reply.extraMs, reply.extraLoss);

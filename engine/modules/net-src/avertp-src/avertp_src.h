@@ -65,6 +65,7 @@ private:
 
     void Reset();
     void ApplyReception();
+    void SendToBoth(ModuleCommand::Code code) const;
     void Trace(TraceEvent::Type type) const;
 
     const CEngineContext* m_context;
@@ -82,6 +83,7 @@ private:
     Reception m_applied;
     StreamStatus m_streamStatus;
     bool m_interrupted = false;  // the stream has ended and not begun again
+    int m_emptyReplies = 0;      // heartbeat replies since the last media
     std::string m_externalAddress;
     CMediaReceiver m_receiver;
 
