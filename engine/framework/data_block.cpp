@@ -3,9 +3,17 @@
 #include <new>
 
 namespace AVE {
+namespace {
+
+// A pool's blocks hold small frames and, now and then, a large one. All would grow to its size.
+constexpr int32_t kAlwaysKept = 16384;
+constexpr int32_t kMostWaste = 4;  // times the size asked for
+
+}  // namespace
 
 int CDataBlock::Reserve(int32_t size) {
-    if (m_data && m_capacity >= size) return 0;
+    const bool isWasteful = m_capacity > kAlwaysKept && m_capacity / kMostWaste > size;
+    if (m_data && m_capacity >= size && !isWasteful) return 0;
     m_data.reset();  // first, so that old and new memory never add up
     m_capacity = 0;
     if (size <= 0) return 0;

@@ -13,7 +13,8 @@ namespace AVE {
 class IRefDataBlock : public CRefObj {
 public:
     // Makes the block hold at least "size" bytes. 0, with memory and contents unchanged when they
-    // suffice, else with new memory; non-zero when the block can't be made that large.
+    // suffice and aren't far too large, else with new memory; non-zero when the block can't be made
+    // that large.
     virtual int Reserve(int32_t size) = 0;
     virtual uint8_t* Data() const = 0;
     virtual int32_t Capacity() const = 0;

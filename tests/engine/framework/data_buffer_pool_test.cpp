@@ -8,7 +8,7 @@
 namespace AVE {
 namespace {
 
-TEST(DataBlock, GrowsToExactlyWhatIsAsked) {
+TEST(DataBlock, HoldsWhatIsAskedAndNotMuchMore) {
     auto block = MakeRef<CDataBlock>();
     EXPECT_EQ(block->Reserve(0), 0);
     EXPECT_EQ(block->Data(), nullptr);
@@ -19,6 +19,11 @@ TEST(DataBlock, GrowsToExactlyWhatIsAsked) {
     EXPECT_EQ(block->Capacity(), 100);
     EXPECT_EQ(block->Reserve(200), 0);
     EXPECT_EQ(block->Capacity(), 200);
+    ASSERT_EQ(block->Reserve(1000000), 0);
+    ASSERT_EQ(block->Reserve(300000), 0);
+    EXPECT_EQ(block->Capacity(), 1000000);
+    ASSERT_EQ(block->Reserve(3000), 0);
+    EXPECT_EQ(block->Capacity(), 3000) << "a rare large frame doesn't stay in every block";
 }
 
 TEST(DataBufferPool, HandsOutTheObjectReturnedLast) {
