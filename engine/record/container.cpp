@@ -247,6 +247,14 @@ int64_t CContainer::ToTicks(const Track& track, int64_t time) const {
                             track.stream->time_base, AV_ROUND_NEAR_INF);
 }
 
+// MP4 has 31 bits for the time from one frame to the next: 6.6 hours of pictures. Behind a longer
+// pause libavformat would put all frames where the pause began.
+bool CContainer::CanResume(bool isVideo, int64_t time) const {
+    const Track& track = isVideo ? m_video : m_audio;
+    if (m_type != MuxType::Mp4 || !track.stream) return true;
+    return ToTicks(track, time) - std::max<int64_t>(track.lastDts, 0) < INT32_MAX;
+}
+
 int64_t CContainer::NextDts(Track& track, int64_t time) {
     if (m_firstTime == kNoTime) m_firstTime = time;
     // FLV and MP4 refuse what is older than the first packet.

@@ -56,6 +56,10 @@ public:
     // False: this container can't tell a player, and the record has to go on in a new one.
     bool UpdateAudio(const AudioTrack& audio);
 
+    // False: the track has paused for too long to be told, and the record has to go on in a new
+    // one.
+    bool CanResume(bool isVideo, int64_t time) const;
+
     // False when libavformat refused the packet.
     bool WriteVideo(Ref<CRefDataBuffer> frame, int64_t dts, int64_t pts);
     bool WriteAudio(std::span<const uint8_t> payload, int64_t ts);

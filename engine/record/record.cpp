@@ -97,6 +97,7 @@ void CRecord::WriteVideo(Ref<CRefDataBuffer> frame) {
     const VideoTrack track = key ? m_gate.Track({}) : VideoTrack{};
     if (key && m_main.Container() &&
         (m_main.IsSegmentFull(ts, kVideoSlack) || m_main.IsTimeSpent(ts) ||
+         !m_main.Container()->CanResume(true, ts) ||
          m_main.Container()->VideoCodec() != track.codec))
         m_main.Rotate(ts);
     if (!m_main.Container() && !OpenMain(ts)) return;
@@ -202,20 +203,21 @@ void CRecord::FillSilence(int64_t gapMs) {
     Log("[INFO] Muxer -- %d audio fill silence %d ms\n", m_settings.instance, int(gapMs));
 }
 
-// Players can only begin at a key frame, so that segments end there while pictures come.
-bool CRecord::SoundEndsSegment(int64_t ts) {
+// Players can only begin at a key frame, so that files end there while pictures come.
+bool CRecord::SoundEndsFile(int64_t ts) {
+    CRecordOutput& output = AudioOutput();
+    const int64_t longestPause = m_settings.type == MuxType::Hls ? 2 * m_settings.seconds : 60;
     const bool picturesCome = !HasSeparateAudio() && m_lastVideoTs >= 0 &&
-                              ts - m_lastVideoTs <= 2 * m_settings.seconds * 1000 * kMs;
-    return AudioOutput().IsSegmentFull(ts, picturesCome ? -kLongestKeyFrameWait : kAudioSlack);
+                              ts - m_lastVideoTs <= longestPause * 1000 * kMs;
+    return output.IsSegmentFull(ts, picturesCome ? -kLongestKeyFrameWait : kAudioSlack) ||
+           (!picturesCome && output.IsTimeSpent(ts)) ||
+           (output.Container() && !output.Container()->CanResume(false, ts));
 }
 
 // `raw` has room for an ADTS header in front.
 bool CRecord::WriteAudioPacket(std::span<uint8_t> raw, int64_t ts) {
     CRecordOutput& output = AudioOutput();
-    if (SoundEndsSegment(ts) ||
-        ((HasSeparateAudio() || !m_gate.IsOpen()) && output.IsTimeSpent(ts)))
-        output.Rotate(ts);
-    if (output.Container() && !output.Container()->UpdateAudio(m_audio)) {
+    if (SoundEndsFile(ts) || (output.Container() && !output.Container()->UpdateAudio(m_audio))) {
         output.Rotate(ts);
         m_fileNeedsKey = m_settings.type != MuxType::Hls && !HasSeparateAudio();
     }

@@ -63,7 +63,7 @@ private:
     void WriteHeldAudio();
     bool KeepsTime(int64_t ts);
     void FillSilence(int64_t gapMs);
-    bool SoundEndsSegment(int64_t ts);
+    bool SoundEndsFile(int64_t ts);
     bool WriteAudioPacket(std::span<uint8_t> raw, int64_t ts);
     bool OpenMain(int64_t ts);
     bool OpenSeparateAudio(int64_t ts);

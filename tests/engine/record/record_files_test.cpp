@@ -10,6 +10,7 @@
 #include <regex>
 #include <set>
 
+#include "engine/codec/audio/aac_config.h"
 #include "engine/record/hls_playlist.h"
 #include "engine/record/record_names.h"
 #include "engine/record/test_record.h"
@@ -242,15 +243,22 @@ TEST(RecordFiles, NewAudioBeforeTheFirstPicture) {
     }
 }
 
-// Times of FLV wrap after 24.8 days, those of MPEG-TS after 26.5 hours. The clip goes on after most
-// of that, and again.
-TEST(RecordFiles, GoesOnInANewFileBeforeTimesWrap) {
+// Times of FLV wrap after 24.8 days, those of MPEG-TS after 26.5 hours, and MP4 can't tell a pause
+// of 6.6 hours. After its first second the stream goes on with pictures or sound alone, one second
+// after each pause.
+TEST(RecordFiles, GoesOnInANewFileWhereTimesWouldBeWrong) {
     const struct {
         const char* name;
         MuxType type;
-        int64_t hours;
-    } cases[] = {{"a.flv", MuxType::Flv, 480}, {"a.ts", MuxType::MpegTs, 20}};
-    const Clip clip = EncodeClip({.seconds = 1}).Only(true);
+        int64_t pauseHours;
+        bool pictures;
+        std::vector<int64_t> fileHours;
+    } cases[] = {{"a.flv", MuxType::Flv, 480, true, {480, 0}},
+                 {"a.ts", MuxType::MpegTs, 20, true, {20, 0}},
+                 {"sound.flv", MuxType::Flv, 480, false, {480, 0}},
+                 {"sound.ts", MuxType::MpegTs, 20, false, {20, 0}},
+                 {"a.mp4", MuxType::Mp4, 7, true, {0, 0, 0}}};
+    const Clip& clip = EncodeClip({.seconds = 1});
     for (const auto& c : cases) {
         const TempDir dir;
         TestRecord told;
@@ -258,28 +266,30 @@ TEST(RecordFiles, GoesOnInANewFileBeforeTimesWrap) {
         RecordClock clock;
         RecordCounters counters;
         CAvcConfig avc;
-        CRecord record({.path = dir.File(c.name), .type = c.type},
+        CRecord record({.path = dir.File(c.name), .type = c.type, .fillSilence = false},
                        {told.muxer.Sinks(), formats, clock, counters, avc});
         ASSERT_TRUE(record.Open());
-        CDataBufferPool pool;
-        for (int64_t part : {0, 1, 2}) {
-            for (const Clip::Frame& f : clip.MovedBy(part * c.hours * 3600 * kSecond).frames) {
-                const auto frame = pool.Alloc();
-                frame->AllocBuffer(int(f.data.size()));
-                std::ranges::copy(f.data, frame->planes[0].data);
+        for (const int64_t part : {0, 1, 2}) {
+            const Clip next = part == 0 ? clip : clip.Only(c.pictures);
+            for (const Clip::Frame& f : next.MovedBy(part * c.pauseHours * 3600 * kSecond).frames) {
+                const auto frame = MakeRef<CRefDataBuffer>();
+                frame->AllocOwnBuffer(kAdtsHeaderSize + int(f.data.size()));
+                frame->planes[0].data += kAdtsHeaderSize;
                 frame->planes[0].length = int(f.data.size());
+                std::ranges::copy(f.data, frame->planes[0].data);
                 frame->dts = f.dts;
                 frame->pts = f.pts;
-                frame->flags = f.isKey ? uint32_t{kFrameKey} : 0;
-                frame->format = clip.video;
-                record.WriteVideo(frame);
+                frame->flags = f.isVideo && f.isKey ? uint32_t{kFrameKey} : 0;
+                frame->format = f.isVideo ? clip.video : clip.audio;
+                f.isVideo ? record.WriteVideo(frame) : record.WriteAudio(frame);
             }
         }
         record.Close();
         const auto files = told.Files();
-        ASSERT_EQ(files.size(), 2u) << c.name;
-        EXPECT_NEAR(test::DurationSeconds(files[0].path), double(c.hours) * 3600 + 1, 1);
-        EXPECT_NEAR(test::DurationSeconds(files[1].path), 1, 0.2);
+        ASSERT_EQ(files.size(), c.fileHours.size()) << c.name;
+        for (size_t i = 0; i < files.size(); ++i)
+            EXPECT_NEAR(test::DurationSeconds(files[i].path), double(c.fileHours[i]) * 3600 + 1, 1)
+                << c.name;
     }
 }
 
