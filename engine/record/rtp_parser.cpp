@@ -253,6 +253,7 @@ int CRtpParser::OnVideoCommand(const ModuleCommand& command) {
             m_videoJitter.Flush();
             m_videoJitter.Reset();  // what comes after it may be numbered anew
             m_resendVideoFormat = true;
+            m_waitForKeyFrame = true;
             break;
         // These two come at the begin of a play as well, and late when they were lost at first:
         // then they must not cost the frames that came before them.

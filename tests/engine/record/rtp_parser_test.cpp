@@ -143,6 +143,17 @@ TEST_F(RtpParser, ConfigurationIsKeptWhileStopped) {
     EXPECT_EQ(m_video[0].dtsMs, 4960) << "time runs from the first frame after the start";
 }
 
+// Switched off and on again by the application.
+TEST_F(RtpParser, PicturesThatReturnBeginWithAKeyFrame) {
+    Video(kSets + kStart + kIdr, 0, kFrameKey);
+    m_parser.GetInputPin(1).SendCommand(ModuleCommand::kEndOfStream);
+    Video(kStart + kInter, 5000);
+    EXPECT_EQ(m_video.size(), 1u) << "what it refers to was not received";
+    Video(kSets + kStart + kIdr, 5040, kFrameKey);
+    Video(kStart + kInter, 5080);
+    EXPECT_EQ(m_video.size(), 3u);
+}
+
 TEST_F(RtpParser, ReorderedFramesKeepTheirDistance) {
     const int64_t times[][2] = {{10000, 10080}, {10040, 10200}, {10080, 10120}, {10120, 10160}};
     for (const auto& [dts, pts] : times)
