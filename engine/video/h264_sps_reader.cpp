@@ -72,10 +72,13 @@ bool H264SpsReader::Read(int* id) {
         !m_in.ReadBits(8, &m_sps.level_idc) || !ReadUeUpTo(31, &m_sps.seq_parameter_set_id))
         return false;
     *id = m_sps.seq_parameter_set_id;
-    return ReadChromaFormat() && ReadUeUpTo(12, &m_sps.log2_max_frame_num_minus4) &&
-           ReadPicOrderCount() && ReadPictureSize() &&
-           m_in.ReadFlag(&m_sps.vui_parameters_present_flag) &&
-           (!m_sps.vui_parameters_present_flag || ReadVui());
+    if (!ReadChromaFormat() || !ReadUeUpTo(12, &m_sps.log2_max_frame_num_minus4) ||
+        !ReadPicOrderCount() || !ReadPictureSize() ||
+        !m_in.ReadFlag(&m_sps.vui_parameters_present_flag))
+        return false;
+    // No picture needs the rest. Some encoders get it wrong, and decoders play their streams.
+    if (m_sps.vui_parameters_present_flag) ReadVui();
+    return true;
 }
 
 bool H264SpsReader::ReadChromaFormat() {

@@ -145,6 +145,20 @@ TEST(H264Parser, ReadsAnEncodersSps) {
     EXPECT_TRUE(parsed.bitstream_restriction_flag);
 }
 
+// A decoder buffer of 1 picture for 4 reference frames, and an end in the middle of that advice.
+// Decoders play such streams.
+TEST(H264Parser, WrongAdviceForPlayersCostsNoPicture) {
+    const Bytes sps =
+        Concat({kStart4, {0x67, 0x64, 0x00, 0x0c, 0xac, 0xb2, 0x82, 0x83, 0x3f, 0x3e, 0x02, 0x20,
+                          0x00, 0x00, 0x03, 0x00, 0x20, 0x00, 0x00, 0x06, 0x41, 0xe2, 0x85, 0x54}});
+    for (const Bytes& wrong : {sps, Bytes(sps.begin(), sps.end() - 6)}) {
+        H264Parser parser;
+        int id = -1;
+        ASSERT_EQ(Parse(parser, wrong, &id), NaluResult::Ok);
+        EXPECT_EQ(H264Parser::GetVisibleRect(*parser.GetSps(id))->height, 180);
+    }
+}
+
 TEST(H264Parser, ScalingListsFallBack) {
     // The first 4x4 list is sent as the default one, the second is flat 8, all others are absent.
     BitWriter w;
