@@ -119,21 +119,28 @@ void AvRecords::HandleEngineStop() {
 
 void AvRecords::HandleRecordEnd(int engineChannel, const std::string& streamID, int reason,
                                 const std::string& path) {
+    const auto ended = m_records.TakeEnd(engineChannel, path);
+    // What fed it, and what is written beside it, would go on.
+    if (ended && ended->isRecording) m_finishingRecords.insert(engineChannel);
     WaitForFinishedRecord(engineChannel);
-    NotifyRecordEnd(engineChannel, streamID, reason, path);
+    if (ended) ReportEnd(engineChannel, streamID, reason, *ended);
 }
 
 void AvRecords::NotifyRecordEnd(int engineChannel, const std::string& streamID, int reason,
                                 const std::string& path) {
-    const auto ended = m_records.TakeEnd(engineChannel, path);
-    if (!ended) return;
+    if (const auto ended = m_records.TakeEnd(engineChannel, path))
+        ReportEnd(engineChannel, streamID, reason, *ended);
+}
+
+void AvRecords::ReportEnd(int engineChannel, const std::string& streamID, int reason,
+                          const RecordTable::Entry& ended) {
     // Why it was stopped says more than that it was stopped too early.
-    if (reason == 0 || (reason == AVE::kRecordEndNothingCame && ended->reason != 0))
-        reason = ended->reason;
+    if (reason == 0 || (reason == AVE::kRecordEndNothingCame && ended.reason != 0))
+        reason = ended.reason;
     if (engineChannel >= AVE::GetMaxChannels())
-        return m_callbacks.OnExternalRecordEnd(engineChannel, ended->path.c_str(), reason);
+        return m_callbacks.OnExternalRecordEnd(engineChannel, ended.path.c_str(), reason);
     const bool isMixed = engineChannel == AVE::kMixedChannel;
-    m_callbacks.OnRecordEnd(isMixed ? nullptr : streamID.c_str(), ended->path.c_str(), reason);
+    m_callbacks.OnRecordEnd(isMixed ? nullptr : streamID.c_str(), ended.path.c_str(), reason);
 }
 
 void AvRecords::EnableSingleAndMixRecordMode(bool enable) {

@@ -57,6 +57,8 @@ private:
     AVE::EngineMode ModeFor(int engineChannel) const;
     void DoStartRecord(int channel, const AVE::RecordSettings& record);
     void WaitForFinishedRecord(int engineChannel);
+    void ReportEnd(int engineChannel, const std::string& streamID, int reason,
+                   const RecordTable::Entry& ended);
 
     EngineOwner& m_engine;
     EngineNotices& m_notices;

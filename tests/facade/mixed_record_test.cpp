@@ -258,6 +258,17 @@ TEST_F(MixRoom, TheRecordThatRunsGoesOnWhereOnlyOneKindCan) {
     WaitForMore("blue", 500);
 }
 
+TEST_F(MixRoom, WhatIsWrittenBesideARecordEndsWithIt) {
+    app.EnterRoom();
+    const std::string mix = Path("mix.flv");
+    std::filesystem::create_symlink("/dev/full", mix);
+    ASSERT_TRUE(StartMix(mix, {Input("red", 0)}));
+    ASSERT_TRUE(app.WaitFor("end mix " + mix + " " + std::to_string(kRecordDiskFull), 1));
+    const auto size = std::filesystem::file_size(Path("mix.mp3"));
+    std::this_thread::sleep_for(2s);
+    EXPECT_EQ(std::filesystem::file_size(Path("mix.mp3")), size);
+}
+
 TEST_F(MixRoom, SnapshotsEndInTimeAndLeaveNothingBehind) {
     app.EnterRoom();
     StartRecordSingleStream("red", Path("red.flv").c_str(), kMuxerAudio, 0, nullptr);
