@@ -25,6 +25,7 @@ private:
     int OnTick();
     // A frame without payload while there is no stream.
     MediaFrame TakeBlock();
+    void CatchUp();
 
     CTimerThread m_timer;
     std::vector<uint8_t> m_block;  // of the tick
@@ -34,6 +35,9 @@ private:
     MediaFormat m_format;
     int64_t m_time = 0;  // of the next block
     std::vector<uint8_t> m_pcm;
+    size_t m_filled = 0;  // bytes of silence that stood in for sound
+    size_t m_leastWaiting = SIZE_MAX;
+    int m_watched = 0;  // ticks since that began
 };
 
 }  // namespace AVE

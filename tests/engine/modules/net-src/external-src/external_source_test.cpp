@@ -294,6 +294,34 @@ TEST_F(Transfers, SoundThatComesTooFastIsCutBack) {
     EXPECT_GE(blocks, 10);
 }
 
+// An application that was held up pushes what it missed. Silence has taken its place.
+TEST_F(Transfers, SoundThatWasLateOnceIsInStepAgain) {
+    test::PcmSink mixer;
+    sounds.SetOutputPin(0, mixer.Pin());
+    const auto run = [&](int ticks, int pushed) {
+        for (int i = 0; i < ticks; ++i) {
+            for (int n = 0; n < pushed; ++n) PushSound(882);
+            context.AudioTick();
+        }
+    };
+    // How long the sound lasts that waits.
+    const auto waitingTicks = [&] {
+        for (int ticks = 0;; ++ticks) {
+            context.AudioTick();
+            if (mixer.pcm.back() != 7) return ticks;
+        }
+    };
+    run(1, 20);
+    run(300, 1);
+    EXPECT_EQ(waitingTicks(), 19) << "what came ahead of its time keeps it";
+
+    run(1, 1);
+    run(20, 0);
+    run(1, 21);
+    run(300, 1);
+    EXPECT_LE(waitingTicks(), 5);
+}
+
 TEST_F(Transfers, PicturesGoToTheMixerOneATick) {
     PictureSink mixer;
     pictures.SetOutputPin(0, mixer.Pin());
@@ -338,6 +366,7 @@ TEST_F(Transfers, RecordWithoutMixerGetsItsSoundInTime) {
                             count = times.size();
                             return 0;
                         }});
+    PushSound(882, 0);  // long before the record
     sounds.EnableEncoder(true);
     PushSound(882, 5000000);
     while (count < 3) std::this_thread::yield();
