@@ -161,6 +161,7 @@ bool PushServer::Read(Connection& connection) {
 bool PushServer::Take(Connection& connection, uint32_t command, const std::string& body) {
     m_bodies[command].push_back(body);
     m_arrived.notify_all();
+    if (m_isClosing) return false;
     switch (command) {
         case kHandShake:
             return HandShake(connection, body);

@@ -56,6 +56,8 @@ public:
     // Bytes as they are, to every connection.
     void SendRaw(const std::string& bytes);
     void DropConnections();
+    // Closes every connection as soon as it says something, like a balancer without a server.
+    void SetClosing(bool on) { m_isClosing = on; }
 
     // Announced in login and heartbeat answers.
     void SetHeartbeat(uint32_t intervalMs, uint32_t timeoutMs);
@@ -105,6 +107,7 @@ private:
 
     std::thread m_thread;
     std::atomic<int> m_port{0};
+    std::atomic<bool> m_isClosing{false};
 
     mutable std::mutex m_mutex;
     mutable std::condition_variable m_arrived;

@@ -217,8 +217,16 @@ void VumoPushClient::EnterReconnecting() {
     LeaveForIdle();
 }
 
+void VumoPushClient::WaitToReconnect() {
+    KillTimer(kLoginTimer);
+    m_socket.Close();
+    m_state = State::kWaitingToReconnect;
+    StartTimer(kRetryConnectTimer, kRetryConnectMs, false);
+}
+
 void VumoPushClient::EnterLoggedIn() {
     m_state = State::kLoggedIn;
+    m_reconnectTries = 0;
     KillTimer(kLoginTimer);
     StartTimer(kKeepAliveTimer, m_heartbeatIntervalMs, false);
     TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] %s Success",
@@ -300,7 +308,19 @@ void VumoPushClient::OnConnected(int fd, const std::string& address) {
 void VumoPushClient::OnClosed() {
     TV_LOG(ESYSLOG_DEBUG, "[OnClose], current state %d", int(m_state));
     const uint64_t generation = m_generation;
-    SetPushConnectionState(State::kReconnecting);
+    const bool isRefused = m_state == State::kHandShaking || m_state == State::kLoggingIn;
+    if (isRefused && m_sessionID == 0 && m_serverIndex + 1 < int(m_servers.size())) {
+        KillTimer(kLoginTimer);
+        m_state = State::kConnecting;
+        return SetPushConnectionState(State::kConnecting);  // the next server may do better
+    }
+    if (isRefused && m_sessionID != 0) {
+        // As behind a balancer whose server restarts. Without a pause, all attempts would be used
+        // up within milliseconds.
+        WaitToReconnect();
+    } else {
+        SetPushConnectionState(State::kReconnecting);
+    }
     if (generation == m_generation) Report(&IVumoPushClientCallback::OnPushReconnecting);
 }
 
@@ -359,7 +379,6 @@ void VumoPushClient::DoHandShakeRes(const Head& head, std::string_view body) {
 }
 
 void VumoPushClient::DoLoginRes(const Head& head, std::string_view body) {
-    if (m_wasLoggedIn) m_reconnectTries = 0;
     CmdLoginRsp answer;
     bool isGood = Parse(answer, head, body, "DoLoginRes");
     if (isGood) {

@@ -1,9 +1,10 @@
 // The one TCP connection over which the service pushes what happens.
 //
-// PushLogin() walks the server list, shakes hands and logs in; from then on the connection is kept
-// alive, and made again for as long as the heartbeat time-out allows when it breaks. How a login
-// ends and what is pushed reaches the callback. After OnPushLogin(false) and OnPushDisconnect() the
-// client is idle and has forgotten servers, key and callback.
+// PushLogin() walks the server list until one takes the connection and keeps it, and logs in there.
+// From then on the connection is kept alive, and made again for as long as the heartbeat time-out
+// allows when it breaks. How a login ends and what is pushed reaches the callback. After
+// OnPushLogin(false) and OnPushDisconnect() the client is idle and has forgotten servers, key and
+// callback.
 //
 // Everything runs on the task thread that logs in, callbacks too. They may call back into the
 // client, PushLogout() and PushLogin() included.
@@ -76,6 +77,7 @@ private:
     void LeaveForIdle();
     void EnterHandShaking();
     void EnterReconnecting();
+    void WaitToReconnect();
     void EnterLoggedIn();
     void Reset();
 

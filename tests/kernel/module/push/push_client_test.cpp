@@ -171,6 +171,13 @@ TEST_F(PushClientTest, TriesTheServersInOrder) {
     ASSERT_TRUE(notices.WaitFor("login", 10s));
     OnTask([&] { EXPECT_EQ(client->GetConnectedServer(), named); });
 
+    Server closing;
+    ASSERT_TRUE(closing.Start());
+    closing.SetClosing(true);
+    const PushServer dead{"127.0.0.1", uint16_t(closing.Port())};
+    OnTask([&] { client->PushLogin(kUid, {dead, Servers()[0]}, kKey, kToken, &notices); });
+    EXPECT_TRUE(notices.WaitFor("login"));
+
     OnTask([&] { client->PushLogin(kUid, {nobody, nobody}, kKey, kToken, &notices); });
     EXPECT_TRUE(notices.WaitFor("login failed"));
     EXPECT_TRUE(IsIdle());
@@ -298,6 +305,17 @@ TEST_F(PushClientTest, ReconnectsAfterALoss) {
     for (int i = 0; i < 100 && !notices.WaitFor("reconnected", 20ms); ++i)
         FireTimer(VumoPushClient::kRetryConnectTimer);
     EXPECT_EQ(server.LoggedIn(), 1u);
+}
+
+TEST_F(PushClientTest, OutlivesAServerThatClosesEachConnectionForAWhile) {
+    Login();
+    server.SetClosing(true);
+    server.DropConnections();
+    EXPECT_TRUE(notices.WaitFor("reconnecting"));
+    EXPECT_FALSE(notices.WaitFor("disconnect", 500ms));
+    server.SetClosing(false);
+    FireTimer(VumoPushClient::kRetryConnectTimer);
+    EXPECT_TRUE(notices.WaitFor("reconnected"));
 }
 
 TEST_F(PushClientTest, GivesUpReconnectingAfterTheHeartbeatTimeout) {
