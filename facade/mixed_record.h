@@ -35,7 +35,6 @@ public:
 
     void OnPlayStarted(const PlayState& play) override;
     void OnPlayEnding(PlayState& play, int error) override;
-    void OnPlayFailed(const PlayState&, int) override {}
     void OnStoppingAll() override;
     // A stream breaks off, or is back. Both for the report of what is in the record.
     void OnPlayEvent(int event, const std::string& streamID);

@@ -138,9 +138,7 @@ void Plays::OnState(AV::VumoAVAPIState state, const std::string& streamID) {
         if (play->phase == PlayState::Phase::Started) Stop(*play);
         return;
     }
-    const PlayState former = *play;
     End(*play, state);
-    for (IPlayUser* const user : m_users) user->OnPlayFailed(former, state);
 }
 
 void Plays::OnQuality(const char* streamID, const AV::PlayQuality& quality) {

@@ -22,8 +22,6 @@ public:
     virtual void OnStoppingAll() {}
     // The stream is about to stop; `error` is the AV layer's state when it failed, else 0.
     virtual void OnPlayEnding(PlayState& play, int error) = 0;
-    // It failed and its channel is free again. `play` is what it was before.
-    virtual void OnPlayFailed(const PlayState& play, int error) = 0;
 
 protected:
     ~IPlayUser() = default;

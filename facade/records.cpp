@@ -2,8 +2,8 @@
 
 #include <algorithm>
 #include <climits>
+#include <utility>
 
-#include "av/live/av_api_impl.h"
 #include "facade/log.h"
 #include "facade/output_folder.h"
 #include "tivora/av.h"
@@ -135,12 +135,6 @@ void Records::StopRecord(PlayState& play, int reason) {
 
 void Records::OnPlayEnding(PlayState& play, int error) {
     if (play.IsRecorded()) StopRecord(play, error ? kRecordPlayFailed + error : 0);
-}
-
-void Records::OnPlayFailed(const PlayState& play, int error) {
-    if (play.IsRecorded())
-        AV::GetAVApiImpl()->Records().NotifyRecordEnd(play.channel, play.streamID,
-                                                      kRecordPlayFailed + error, play.recordPath);
 }
 
 // --- What the AV layer reports ---

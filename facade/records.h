@@ -32,7 +32,6 @@ public:
     void Close() { m_isOpen = false; }
 
     void OnPlayEnding(PlayState& play, int error) override;
-    void OnPlayFailed(const PlayState& play, int error) override;
     void OnStoppingAll() override;
 
     // What the AV layer reports, under its own names of streams.

@@ -29,7 +29,6 @@ public:
     // On "mt".
     void OnStreamDeleted(const std::string& streamID);
     void OnPlayEnding(PlayState& play, int error) override;
-    void OnPlayFailed(const PlayState&, int) override {}
 
 private:
     struct Request {

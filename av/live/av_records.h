@@ -32,10 +32,6 @@ public:
     void StopRecord(int channel, bool isExternal, int reason);
     // Also while a stopped one still closes its files. On "mt".
     bool HasRecord(int engineChannel) const { return m_records.Has(engineChannel); }
-    // Reports a record's end, once: later notices of the same record find nothing.
-    // An empty path means the channel's newest record.
-    void NotifyRecordEnd(int engineChannel, const std::string& streamID, int reason,
-                         const std::string& path);
     // The engine says so. The channel may record something else from now on.
     void HandleRecordEnd(int engineChannel, const std::string& streamID, int reason,
                          const std::string& path);
@@ -57,6 +53,10 @@ private:
     AVE::EngineMode ModeFor(int engineChannel) const;
     void DoStartRecord(int channel, const AVE::RecordSettings& record);
     void WaitForFinishedRecord(int engineChannel);
+    // Once: later notices of the same record find nothing. An empty path means the channel's newest
+    // record.
+    void NotifyRecordEnd(int engineChannel, const std::string& streamID, int reason,
+                         const std::string& path);
     void ReportEnd(int engineChannel, const std::string& streamID, int reason,
                    const RecordTable::Entry& ended);
 

@@ -246,6 +246,26 @@ TEST_F(RecordRoom, AFormerPlaysFailureLeavesTheNewRecordAlone) {
     EXPECT_EQ(app.Count("end s0 " + Path("second") + " 0"), 1);
 }
 
+// The failure is known at once, but the file still has to be closed.
+TEST_F(RecordRoom, AFailedPlaysRecordEndsWithItsFile) {
+    auto feed = media->Publish(clip, "s0");
+    std::promise<void> open;
+    app.Inside("data", [gate = open.get_future().share()] { gate.wait(); });
+    app.EnterRoom();
+    SetMuxerOutType(kMuxerToCallback);
+    ASSERT_TRUE(Start("s0", Path("slow")));
+    EXPECT_TRUE(WaitForLength("s0", 500));
+    VUMO::AV::GetCallbackCenter().OnPlayStateUpdate("", "", VUMO::AV::kStateFatalError, "s0");
+    VUMO::AV::RunOnMainTaskAndWait([] {});
+    EXPECT_EQ(app.LinesOf("end").size(), 0u);
+    open.set_value();
+    EXPECT_TRUE(app.WaitFor("end s0 " + Path("slow") + " " +
+                            std::to_string(kRecordPlayFailed + int(VUMO::AV::kStateFatalError))));
+    UnInitSDK();
+    EXPECT_EQ(app.LinesOf("end").size(), 1u);
+    SetMuxerOutType(kMuxerToFile);
+}
+
 TEST_F(RecordRoom, TheThirteenthStreamIsRefused) {
     // One process feeds them all.
     std::vector<std::string> others;
