@@ -31,6 +31,8 @@ struct VumoLiveStream {
     // What a play uses; made of the URLs above or of the configuration's templates.
     std::vector<ServerInfo> ultraServers;
     std::vector<ServerInfo> cdnServers;
+
+    bool isDoubted = false;  // a play from there has failed
 };
 
 // The answer to a login that publishes.

@@ -41,6 +41,7 @@ void CVumoLiveShow::Init(int playChannelCount) {
             const auto& channel =
                 m_playChannels.emplace_back(std::make_shared<PlayChannel>(i, m_engine));
             channel->SetSpeedUpIPCallback([this] { return m_publishes.GetKnownServers(); });
+            channel->SetOnFailed([this](auto& streamID) { m_streamMgr.Doubt(streamID); });
         }
         m_prePlayStates.resize(m_playChannels.size());
     }

@@ -71,14 +71,22 @@ bool CVumoLiveStreamMgr::AudienceLogout(const std::string& userID) {
     return true;
 }
 
+VumoLiveStream* CVumoLiveStreamMgr::FindListed(const std::string& streamID) {
+    const auto found = std::ranges::find_if(m_session.streams, [&](const VumoLiveStream& stream) {
+        return stream.streamAlias.substr(0, stream.streamAlias.find('?')) == streamID;
+    });
+    return found == m_session.streams.end() ? nullptr : &*found;
+}
+
+void CVumoLiveStreamMgr::Doubt(const std::string& streamID) {
+    if (VumoLiveStream* const stream = FindListed(streamID)) stream->isDoubted = true;
+}
+
 bool CVumoLiveStreamMgr::FindStreamInfo(const std::string& streamID, VumoLiveStream& out,
                                         bool acceptConstruct) {
     if (streamID.empty()) return false;
-    const auto found =
-        std::find_if(m_session.streams.begin(), m_session.streams.end(), [&](auto& stream) {
-            return stream.streamAlias.substr(0, stream.streamAlias.find('?')) == streamID;
-        });
-    if (found != m_session.streams.end()) {
+    const VumoLiveStream* const found = FindListed(streamID);
+    if (found && (acceptConstruct || !found->isDoubted)) {
         out = *found;
         out.streamAlias = streamID;
         TV_LOG(ESYSLOG_NOTICE,

@@ -60,7 +60,11 @@ public:
     // brought this one was older than a call which joined it.
     bool AwaitsNewerList();
 
+    // The stream's addresses in the list have failed: it may have moved, which only a newer list
+    // tells.
+    void Doubt(const std::string& streamID);
     // From the list, else from templates if the configuration or `acceptConstruct` allows them.
+    // With that, no newer list is to be had: doubted addresses are better than none.
     bool FindStreamInfo(const std::string& streamID, VumoLiveStream& out, bool acceptConstruct);
     // From the application's own URLs, if the service allows them.
     static bool MakeStreamInfo(const std::string& streamID, const VumoStreamExtraPlayInfo& extra,
@@ -71,6 +75,7 @@ public:
 
 private:
     void Reset();
+    VumoLiveStream* FindListed(const std::string& streamID);
     void ForgetSync();
     void HandleSyncDataRsp(const LiveAnswer& answer, std::string userID, bool forced);
     void TakeSyncData(const CVumoJson& data);

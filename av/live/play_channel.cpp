@@ -223,9 +223,14 @@ void PlayChannel::ForceToPlayStop(VumoAVAPIState state) {
 // The task ends before the state does: the state's end forgets the task's number.
 void PlayChannel::EndWithError(VumoAVAPIState state, const char* message) {
     m_reports.FinishTask(state, message);
-    m_reports.NotifyPlayState(state);
+    ReportFailure(state);
     m_enginePlay.Stop("PlayChannel::ForceToPlayStop");
     SetPlayState(PlayChannelState::Ended);
+}
+
+void PlayChannel::ReportFailure(VumoAVAPIState state) {
+    m_reports.NotifyPlayState(state);
+    m_onFailed(m_info.streamId);
 }
 
 void PlayChannel::HandleNetTypeDidChange(int netType) {
@@ -299,7 +304,7 @@ void PlayChannel::StartRecv() {
 void PlayChannel::FailStart(VumoAVAPIState state, const char* message) {
     TV_LOG(ESYSLOG_ERROR, "[PlayChannel::StartRecv], stream: %s, %s", m_info.streamId.c_str(),
            message);
-    m_reports.NotifyPlayState(state);
+    ReportFailure(state);
     m_reports.FinishTask(state, message);
     m_enginePlay.StopIfRunning("PlayChannel::StartRecv");  // what the channel played before
 }

@@ -44,6 +44,10 @@ public:
 
     // Tells the nearest low-latency servers, the best one first.
     void SetSpeedUpIPCallback(KnownServers source) { m_knownServers = std::move(source); }
+    // Hears which stream was given up.
+    void SetOnFailed(std::function<void(const std::string& streamID)> onFailed) {
+        m_onFailed = std::move(onFailed);
+    }
 
     // A request for what already plays is answered with another BEGIN.
     void PlayStream(const std::vector<ResourceType>& resourceTypes, const VumoLiveStream& stream,
@@ -86,6 +90,7 @@ private:
 
     void StartRecv();
     void FailStart(VumoAVAPIState state, const char* message);
+    void ReportFailure(VumoAVAPIState state);
 
     bool IsState(PlayChannelState state) const { return m_state == state; }
     void SetPlayState(PlayChannelState state);
@@ -108,6 +113,7 @@ private:
     EngineOwner& m_engine;
     const Clock m_clock;
     KnownServers m_knownServers;
+    std::function<void(const std::string& streamID)> m_onFailed = [](auto&) {};
 
     PlayStreamInfo m_info;
     StreamAddresses m_addresses;

@@ -131,6 +131,20 @@ TEST_F(RecordRoom, ALostStreamEndsItsRecord) {
     EXPECT_EQ(test::DecodeErrors(path), "");
 }
 
+// The service may move a stream at any time, and only tells who asks.
+TEST_F(RecordRoom, AStreamThatHasMovedIsFoundByTheNextRecord) {
+    auto feed = media->Publish(clip, "s0");
+    app.service.live.SetStreams({{.alias = "s0", .rtmpUrls = {"rtmp://127.0.0.1:1/live/s0"}}});
+    app.EnterRoom();
+    ASSERT_TRUE(Start("s0", Path("gone")));
+    ASSERT_TRUE(app.WaitFor(
+        "end s0 " + Path("gone") + " " +
+        std::to_string(kRecordPlayFailed + int(VUMO::AV::kStateMediaServerNetworkError))));
+    app.service.live.SetStreams({{.alias = "s0", .rtmpUrls = {media->RtmpUrl("s0")}}});
+    ASSERT_TRUE(Start("s0", Path("moved")));
+    EXPECT_TRUE(WaitForLength("s0", 500));
+}
+
 TEST_F(RecordRoom, ARecordThatCannotBeMadeSaysWhy) {
     auto feed = media->Publish(clip, "s0");
     const std::string full = Path("full");
