@@ -6,6 +6,7 @@
 #include <atomic>
 
 #include "base/log.h"
+#include "base/system.h"
 
 namespace VUMO::ROOM {
 namespace {
@@ -123,6 +124,7 @@ void VumoPushClient::Reset() {
     m_servers.clear();
     m_serverIndex = -1;
     m_reconnectTries = 0;
+    m_lastReconnectMs = -int64_t{kRetryConnectMs};
     m_uid = 0;
     m_wasLoggedIn = false;
     m_heartbeatIntervalMs = kHeartbeatIntervalMs;
@@ -218,6 +220,7 @@ void VumoPushClient::EnterReconnecting() {
 }
 
 void VumoPushClient::WaitToReconnect() {
+    KillTimer(kKeepAliveTimer);
     KillTimer(kLoginTimer);
     m_socket.Close();
     m_state = State::kWaitingToReconnect;
@@ -279,6 +282,7 @@ bool VumoPushClient::Reconnect() {
     }
     TV_LOG(ESYSLOG_DEBUG, "[Reconnect] try reconnet count:%d", int(m_reconnectTries));
     ++m_reconnectTries;
+    m_lastReconnectMs = vumo_steady_ms();
     m_socket.Close();
     if (!m_connector.Connect(m_servers[m_serverIndex])) {
         TV_LOG(ESYSLOG_WARNING,
@@ -314,9 +318,9 @@ void VumoPushClient::OnClosed() {
         m_state = State::kConnecting;
         return SetPushConnectionState(State::kConnecting);  // the next server may do better
     }
-    if (isRefused && m_sessionID != 0) {
-        // As behind a balancer whose server restarts. Without a pause, all attempts would be used
-        // up within milliseconds.
+    // A server may take connections, or even logins, and drop them at once, as while it restarts.
+    // Without a pause, all attempts would be used up within milliseconds, or never end.
+    if (m_sessionID != 0 && vumo_steady_ms() < m_lastReconnectMs + kRetryConnectMs) {
         WaitToReconnect();
     } else {
         SetPushConnectionState(State::kReconnecting);

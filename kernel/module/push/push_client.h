@@ -117,6 +117,7 @@ private:
     std::vector<PushServer> m_servers;
     int m_serverIndex = -1;  // of the latest attempt
     uint32_t m_reconnectTries = 0;
+    int64_t m_lastReconnectMs = 0;
 
     uint64_t m_uid = 0;
     bool m_wasLoggedIn = false;  // since PushLogin() or PushRelogin()

@@ -297,6 +297,12 @@ TEST_F(PushClientTest, ReconnectsAfterALoss) {
     EXPECT_TRUE(notices.WaitFor("reconnecting"));
     EXPECT_TRUE(notices.WaitFor("reconnected"));
 
+    // No storm of logins to a server that drops them.
+    server.DropConnections();
+    EXPECT_FALSE(notices.WaitFor("reconnected", 300ms));
+    FireTimer(VumoPushClient::kRetryConnectTimer);
+    EXPECT_TRUE(notices.WaitFor("reconnected"));
+
     // While the server is away, each tick of the retry timer is one attempt.
     server.Stop();
     EXPECT_TRUE(notices.WaitFor("reconnecting"));
