@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "av/net/http_center.h"
 #include "base/log.h"
 
 namespace VUMO::ROOM {
@@ -62,6 +63,8 @@ void HeartBeat::HandleError(int code) {
         m_failCount = 0;
         return m_events.loginAgain();
     }
+    // Many rooms share the number of requests a minute; the service wasn't even asked.
+    if (code == BASE::kHttpFrequencyLimited) return Repeat();
     if (code == kNotInRoom) return m_events.lost(code, kRoomNotLoggedIn);
     if (++m_failCount < kMaxFailures) return Repeat();
     TV_LOG(ESYSLOG_ERROR, "[OnHeartBeat] try %d times, still failed", m_failCount);

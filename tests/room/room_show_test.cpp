@@ -26,6 +26,7 @@ TEST_F(RoomShowTest, HeartBeatAnswersEndTheSession) {
         {"three failures", {0x1007, 5, 0x1007}, {}},
         {"four failures", {0x1007, 5, 0x1007, 0x100001}, {"state 1 101 r"}},
         {"one success in between", {0x1007, 5, 0x1007, 0, 0x1007, 5, 0x1007}, {}},
+        {"not even sent", {-2, -2, -2, -2, -2}, {}},
     };
     for (const auto& c : cases)
         Run([&] {
