@@ -259,7 +259,7 @@ int CRtpParser::OnVideoCommand(const ModuleCommand& command) {
         // then they must not cost the frames that came before them.
         case ModuleCommand::kStreamResumed:
             if (!std::exchange(m_interrupted, false)) break;
-            m_videoJitter.Reset();
+            m_videoJitter.Resume();
             m_time.Reset();
             break;
         case ModuleCommand::kCameraOn:

@@ -42,6 +42,8 @@ public:
     Ref<CRefDataBuffer> TakeFrame(Take how);
     // The next piece begins a stream.
     void Clear();
+    // It may begin one, or go on behind a pause.
+    void Resume() { m_resync = true; }
 
     bool IsEmpty() const { return m_count == 0; }
     int Size() const { return m_count; }  // pieces, with those that are missing between

@@ -35,6 +35,11 @@ void CEncodedFrameAssembler::Clear() {
     m_queue.Clear();
 }
 
+void CEncodedFrameAssembler::Resume() {
+    std::lock_guard lock(m_mutex);
+    m_ring.Resume();
+}
+
 void CEncodedFrameAssembler::TakeFrame(Take how) {
     if (auto frame = m_ring.TakeFrame(how)) m_queue.Push(std::move(frame));
 }

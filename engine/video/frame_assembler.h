@@ -31,6 +31,7 @@ public:
     // A whole frame.
     void PushFrame(MediaFrame& frame);
     void Clear();
+    void Resume();
 
     // Hands the output at most one frame. `lateBy` tells how late the next one is, `limit` how late
     // it may be before it is given up when pieces are missing.

@@ -56,8 +56,13 @@ void CVideoJitterCore::Flush() {
 
 void CVideoJitterCore::Reset() {
     m_frames.Clear();
-    m_lateness.Restart();
     m_posters = 0;
+    Resume();
+}
+
+void CVideoJitterCore::Resume() {
+    m_frames.Resume();
+    m_lateness.Restart();
     m_resync = true;
     m_level = 0;
 }

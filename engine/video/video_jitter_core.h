@@ -24,6 +24,8 @@ public:
     // Releases everything at once.
     void Flush();
     void Reset();
+    // After a pause and a flush. Pictures that go on where the stream stopped need no key frame.
+    void Resume();
 
 private:
     void Playout(int64_t nowMs);

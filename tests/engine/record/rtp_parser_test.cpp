@@ -85,6 +85,15 @@ protected:
         return result;
     }
 
+    // A piece of a frame, as the own transport brings it.
+    void Packet(const test::PacketFields& fields, const Bytes& payload) {
+        Bytes bytes = test::VideoPacketBytes(fields, {payload.begin(), payload.end()});
+        MediaFrame frame;
+        frame.dts = frame.pts = int64_t{fields.timeMs} * kMs;
+        frame.planes[0] = {bytes.data(), int32_t(bytes.size()), 0};
+        m_parser.GetInputPin(1).Send(frame);
+    }
+
     void AudioFormat(const MediaFormat& format) { m_parser.GetInputPin(0).Send(format); }
     void Audio(Bytes data, int64_t ms, int sequence) {
         MediaFrame frame;
@@ -345,20 +354,12 @@ TEST_F(RtpParser, AnMp3RecordKeepsItsChannels) {
 // The own transport brings frames in pieces. Also those that are still held belong to the record.
 TEST_F(RtpParser, JoinsThePacketsOfTheOwnTransport) {
     Signal(kSignalTransport);
-    const auto text = [](const Bytes& bytes) { return std::string(bytes.begin(), bytes.end()); };
-    const auto packet = [&](const test::PacketFields& fields, const Bytes& payload) {
-        Bytes bytes = test::VideoPacketBytes(fields, text(payload));
-        MediaFrame frame;
-        frame.dts = frame.pts = int64_t{fields.timeMs} * kMs;
-        frame.planes[0] = {bytes.data(), int32_t(bytes.size()), 0};
-        m_parser.GetInputPin(1).Send(frame);
-    };
     const Bytes idr = kSets + kStart + kIdr + Bytes(30, 1);
-    packet({.number = 0, .timeMs = 0}, kStart + kInter + Bytes(30, 1));
-    packet({.number = 1, .timeMs = 40, .last = false, .key = true}, idr);
-    packet({.number = 2, .timeMs = 40, .first = false, .key = true}, {7, 7});
+    Packet({.number = 0, .timeMs = 0}, kStart + kInter + Bytes(30, 1));
+    Packet({.number = 1, .timeMs = 40, .last = false, .key = true}, idr);
+    Packet({.number = 2, .timeMs = 40, .first = false, .key = true}, {7, 7});
     for (uint16_t n = 3; n < 53; ++n)
-        packet({.number = n, .timeMs = n * 40u}, kStart + kInter + Bytes(30, 1));
+        Packet({.number = n, .timeMs = n * 40u}, kStart + kInter + Bytes(30, 1));
     m_parser.Stop();
     ASSERT_EQ(m_video.size(), 51u);
     ASSERT_EQ(Units(m_video[0]).size(), 3u);
@@ -367,16 +368,36 @@ TEST_F(RtpParser, JoinsThePacketsOfTheOwnTransport) {
     EXPECT_EQ(m_sizes, (std::vector{std::pair(1280, 720)}));
 
     m_parser.Start();
-    packet({.number = 53, .timeMs = 3000}, kStart + kInter + Bytes(30, 1));
+    Packet({.number = 53, .timeMs = 3000}, kStart + kInter + Bytes(30, 1));
     m_parser.Stop();
     EXPECT_EQ(m_video.size(), 51u) << "the next record begins with a key frame";
 
     m_parser.Start();
-    packet({.number = 100, .timeMs = 4000, .key = true}, idr);
+    Packet({.number = 100, .timeMs = 4000, .key = true}, idr);
     m_parser.GetInputPin(1).SendCommand(ModuleCommand::kEndOfStream);
-    packet({.number = 0, .timeMs = 4040, .key = true}, idr);
+    Packet({.number = 0, .timeMs = 4040, .key = true}, idr);
     m_parser.Stop();
     EXPECT_EQ(m_video.size(), 53u) << "the picture was off, and its packets are counted anew";
+}
+
+// Nothing came for a while, but nothing is missing either. Or the sender counts anew.
+TEST_F(RtpParser, PicturesGoOnAfterAPauseOfTheOwnTransport) {
+    Signal(kSignalTransport);
+    const Bytes idr = kSets + kStart + kIdr + Bytes(30, 1), inter = kStart + kInter + Bytes(30, 1);
+    const auto pause = [&] {
+        for (const auto code : {ModuleCommand::kStreamInterrupted, ModuleCommand::kStreamResumed})
+            for (const int pin : {0, 1}) m_parser.GetInputPin(pin).SendCommand(code);
+    };
+    Packet({.number = 100, .timeMs = 0, .key = true}, idr);
+    pause();
+    Packet({.number = 101, .timeMs = 6000}, inter);
+    pause();
+    Packet({.number = 103, .timeMs = 12000}, inter);
+    pause();
+    Packet({.number = 7, .timeMs = 0, .key = true}, idr);
+    Packet({.number = 8, .timeMs = 40}, inter);
+    m_parser.Stop();
+    EXPECT_EQ(m_video.size(), 4u) << "all but the one behind a gap";
 }
 
 // Packets of the own transport may be lost for good.
