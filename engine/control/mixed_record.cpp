@@ -144,7 +144,7 @@ void CMixedRecord::StopFeed() {
     m_videoMix.StopDisplay();
     m_audioEncoder.ActiveStream(false);
     m_mp3Encoder.ActiveStream(false);
-    m_mp3Recorder.Muxer().Finish();
+    m_mp3Recorder.FinishRecord();
     m_soundLevels.Finish();
 }
 

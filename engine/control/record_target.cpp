@@ -39,7 +39,7 @@ int CRecordTarget::Start(RecordSettings settings) {
 
 void CRecordTarget::Finish() {
     m_feed.StopFeed();
-    m_recorder.Muxer().Finish();
+    m_recorder.FinishRecord();
     m_feed.OnRecordFinished();
 }
 

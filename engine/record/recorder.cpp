@@ -45,18 +45,20 @@ int CRecorder::StartRecord(RecordSettings settings) {
         m_sideInfo.SetMediaSideFlags(true, false, 1, CMediaSideInfoSender::kInVideoFrame);
         m_sideInfo.ClearQueue();
         m_inserted = 0;
+        m_hadVideo = m_videoAbsent = false;
         m_sideInfoSince.reset();
     }
     return m_muxer.Start(std::move(settings));
 }
 
+void CRecorder::FinishRecord() {
+    m_recording = false;
+    m_muxer.Finish();
+}
+
 int CRecorder::StopRecord() {
     m_recording = false;
-    m_muxer.Stop();
-    std::lock_guard lock(m_mutex);
-    m_hadVideo = false;
-    m_videoAbsent = false;
-    return 0;
+    return m_muxer.Stop();
 }
 
 int CRecorder::Uninit() {

@@ -38,6 +38,8 @@ public:
 
     // 0, or -1 for a path that is too long. All other failures come through onEnd.
     int StartRecord(RecordSettings settings);
+    // Ends the record without waiting for it.
+    void FinishRecord();
     // Blocks until the files are closed and onEnd has returned.
     int StopRecord();
     bool IsRecording() const { return m_recording; }
@@ -69,7 +71,7 @@ private:
     CMediaSideInfoSender m_sideInfo;
     MediaFormat m_videoFormat;
     bool m_carrierFormat = false;  // the muxer was last told the format of a side-info frame
-    bool m_hadVideo = false;       // since the last stop
+    bool m_hadVideo = false;       // in this record
     bool m_videoAbsent = false;
     std::optional<int64_t> m_sideInfoSince;  // sound's time when it found no picture to go with
     int64_t m_lastVideoTs = 0;

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <map>
 #include <thread>
 
 #include "engine/framework/engine_config.h"
@@ -106,19 +107,22 @@ TEST(Recorder, CarriesSideInformationWithoutVideo) {
     const Clip clip = EncodeClip().Only(false);
     Fixture f;
     f.audio.Send(clip.audio);
-    for (const int seconds : {1, 4}) {
-        const std::string path = dir.File(std::to_string(seconds) + ".flv");
-        f.Start(path);
+    const auto path = [&](int seconds) { return dir.File(std::to_string(seconds) + ".flv"); };
+    std::map<int, int> counts;
+    for (const int seconds : {4, 1}) {
+        f.Start(path(seconds));
         f.PushSideInfo("WXYZ");
-        int count = 0;
         for (const Clip::Frame& frame : clip.frames) {
             if (frame.dts >= seconds * 10000000) break;
             f.Push(frame);
-            ++count;
+            ++counts[seconds];
         }
-        f.recorder.StopRecord();
-        EXPECT_EQ(HoldsSideInfo(path, "WXYZ"), seconds == 4);
-        EXPECT_EQ(CountFrames(path, "a"), count);
+        f.recorder.FinishRecord();
+    }
+    f.recorder.StopRecord();
+    for (const auto& [seconds, count] : counts) {
+        EXPECT_EQ(HoldsSideInfo(path(seconds), "WXYZ"), seconds == 4);
+        EXPECT_EQ(CountFrames(path(seconds), "a"), count);
     }
 }
 
