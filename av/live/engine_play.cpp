@@ -6,6 +6,7 @@
 #include "av/dispatch/url_template.h"
 #include "av/net/log_url.h"
 #include "av/settings/av_context.h"
+#include "av/settings/setting.h"
 #include "base/log.h"
 #include "base/names.h"
 #include "base/queue_runner.h"
@@ -69,6 +70,8 @@ EnginePlay::Outcome EnginePlay::StartFirstLine() {
 }
 
 bool EnginePlay::StartAgain(bool currentLine) {
+    // The next play must not be led to the same servers.
+    if (!currentLine) GetSetting().ClearCachedDispatchResults();
     if (currentLine || m_stream.MoveToNextLine()) {
         const IPInfo line = m_stream.GetCurrentIPInfo();
         if (!line.ip.empty()) {

@@ -210,6 +210,21 @@ TEST_F(AvObject, AsksDispatchAgainWhenTheServerSaysSo) {
     EXPECT_TRUE(WaitForPlay("rtmp://media.test:1002/live/x"));
 }
 
+// An answer that may be used again names servers that may die.
+TEST_F(AvObject, AsksDispatchAgainAfterItsServersHaveFailed) {
+    std::string reusable = kDispatched;
+    reusable.replace(reusable.find("\"reusable\":0"), 12, "\"reusable\":1");
+    StartApplication(reusable);
+    app->service.dispatch.SetServers("/dispatch/x", {"127.0.0.1"}, {1001});
+    PlayStream("x", 0, nullptr);
+    ASSERT_TRUE(WaitForPlay("rtmp://media.test:1001/live/x"));
+    app->service.dispatch.SetServers("/dispatch/x", {"127.0.0.1"}, {1002});
+    engine->End(101, "");
+    ASSERT_TRUE(app->WaitForState("x", kStateMediaServerNetworkError));
+    PlayStream("x", 0, nullptr);
+    EXPECT_TRUE(WaitForPlay("rtmp://media.test:1002/live/x"));
+}
+
 TEST_F(AvObject, TellsTheServiceWhatIsPlayedOverItsOwnTransport) {
     StartApplication();
     app->service.live.SetStreams({{.alias = "u", .rtmpUrls = {"rtmp://127.0.0.1/avertp/u"}},
