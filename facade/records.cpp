@@ -143,17 +143,22 @@ void Records::OnEnd(const char* avStreamID, const char* path, int reason) {
     if (!avStreamID) return m_mix.OnEnd(path, reason);
     const std::string_view endedPath = path ? path : "";
     std::string streamID = m_plays.GivenID(avStreamID);
+    // The AV layer has no name for a stream that it refused to play.
+    const auto hasEnded = [&](const std::string& recordedID, const std::string& recordPath) {
+        return recordPath == endedPath && (!*avStreamID || AVStreamID(recordedID) == avStreamID);
+    };
     // Of two records of the same stream and path the stopped one ends first.
-    const auto stopped =
-        std::find_if(m_ending.begin(), m_ending.end(), [&](const RecordID& record) {
-            return AVStreamID(record.streamID) == avStreamID && record.path == endedPath;
-        });
+    const auto stopped = std::ranges::find_if(
+        m_ending, [&](const RecordID& record) { return hasEnded(record.streamID, record.path); });
+    const auto play = std::ranges::find_if(m_plays.All(), [&](const PlayState& play) {
+        return hasEnded(play.streamID, play.recordPath);
+    });
     if (stopped != m_ending.end()) {
         streamID = stopped->streamID;
         m_ending.erase(stopped);
-    } else if (PlayState* const play = m_plays.Find(streamID);
-               play && play->recordPath == endedPath) {
+    } else if (play != m_plays.All().end()) {
         // It ended by itself, and the play served it.
+        streamID = play->streamID;
         play->recordPath.clear();
         m_plays.Release(*play);
     }

@@ -159,9 +159,11 @@ TEST_F(RecordRoom, ARecordThatCannotBeMadeSaysWhy) {
         {"s0", "/proc/no-folder/a.flv", kRecordNoFolder},
         {"s0", app.dir.File("a.unknown"), kRecordUnknownContainer},
         {"nobody", Path("nobody"), kRecordPlayFailed + int(VUMO::AV::kStateNoStreamError)},
+        {"s0", Path("outside"), kRecordPlayFailed + int(VUMO::AV::kStateNotLoginError)},
     };
     app.EnterRoom();
     for (const auto& c : cases) {
+        if (c.path == Path("outside")) LogoutRoom();
         ASSERT_TRUE(Start(c.stream, c.path));
         EXPECT_TRUE(app.WaitFor("end " + std::string(c.stream) + " " + c.path + " " +
                                 std::to_string(c.reason)))
