@@ -141,6 +141,7 @@ void RoomStreams::GetServerStreamList() {
     }
     TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::GetServerStreamList]");
     m_seqBeforeQuery = m_seq;
+    m_seqMissed = 0;
     m_isQuerying = true;
     m_room.Ask({.path = "/tivora/stream",
                 .name = "GetCurrentStreamList",
@@ -171,6 +172,8 @@ void RoomStreams::OnGetCurrentStreamList(RoomAnswer& answer) {
     // A push overtook the list, which would take back what that one told.
     if (seq < m_seq && m_seq != m_seqBeforeQuery) return GetServerStreamList();
     m_seq = seq;
+    // Else the change would stay unknown until another one or the next heartbeat.
+    if (seq < m_seqMissed) GetServerStreamList();
     StreamUpdateCallback(std::move(streams));
 }
 
@@ -231,6 +234,7 @@ bool RoomStreams::OnPush(uint32_t command, const AV::CVumoJson& push) {
     if (int64_t{m_seq} + int64_t(streams.size()) != seq) {
         TV_LOG(ESYSLOG_ERROR, "[OnRecvStreamMsg] seq is not same, current is %d, server is %d",
                m_seq, seq);
+        if (m_isQuerying) m_seqMissed = std::max(m_seqMissed, seq);
         GetServerStreamList();
         return true;
     }

@@ -71,6 +71,7 @@ private:
     StreamList m_loginList;
     int m_seq = 0;  // the service's count of stream changes
     int m_seqBeforeQuery = 0;
+    int m_seqMissed = 0;  // of the newest push that came during a fetch and didn't fit the count
     bool m_isQuerying = false;
     uint32_t m_query = 0;  // number of the latest fetch; answers to others are late
 };

@@ -94,6 +94,14 @@ TEST_F(RoomStreamsTest, AFetchedListIsReportedAsChanges) {
         EXPECT_THAT(recorder.Take(), ElementsAre("added r x")) << "a push overtook the list";
         answer(List({}, 0));
         EXPECT_THAT(recorder.Take(), ElementsAre("deleted r v t s w x"));
+
+        missPush();
+        Push(kPushStreamAdded, "{" + List({Stream("z", 1)}, 32) + "}");
+        answer(List({Stream("y", 0)}, 31));
+        answer(List({Stream("y", 0), Stream("z", 0)}, 32));
+        EXPECT_THAT(recorder.Take(), ElementsAre("added r y", "added r z"))
+            << "a push that came during the fetch isn't in its list";
+        EXPECT_THAT(requests->Open(kStreams), IsEmpty());
     });
 }
 
