@@ -172,8 +172,9 @@ int CExternalVideoSource::SendSound(const ExternalAudioFrame& frame) {
     }
     m_refused = nullptr;
 
+    SetNow(Now());  // the clock wraps when no picture comes for weeks
     MediaFrame block;
-    block.dts = block.pts = Now();
+    block.dts = block.pts = m_lastTime;
     block.flags = kFrameTimed | kFrameFormat;
     block.format = m_soundFormat;
     // Receivers copy what they keep, and write nothing.

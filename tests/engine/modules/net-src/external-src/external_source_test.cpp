@@ -192,6 +192,13 @@ TEST_F(ExternalSource, PicturesAndSoundShareTheirTime) {
     g_nowMs = 5300;
     PushSound(*feed, pcm, 48000, 1);
     EXPECT_EQ(sound.blocks.back().pts, 500000);
+
+    // Weeks without a picture.
+    for (int hour = 0; hour < 1000; ++hour) {
+        g_nowMs += 3600000;
+        PushSound(*feed, pcm, 48000, 1);
+    }
+    EXPECT_EQ(sound.blocks.back().pts, 500000 + 1000 * int64_t{3600} * 10000000);
 }
 
 TEST_F(ExternalSource, SoundKeepsTheFormatOfItsFirstBlock) {
