@@ -281,7 +281,10 @@ AudioTrack CRecord::AudioForHeader() const {
     AudioTrack audio;
     audio.bitrate = m_settings.audioBitrate;
     audio.format = m_shared.formats.Audio();
-    const bool known = audio.format.codec == kCodecAac || audio.format.codec == kCodecMp3;
+    // The last format may be that of a former record. These get AAC, and can't change.
+    const bool isAac = m_mainType == MuxType::Mp4 || m_mainType == MuxType::Matroska;
+    const bool known =
+        audio.format.codec == kCodecAac || (audio.format.codec == kCodecMp3 && !isAac);
     if (!known || audio.format.sampleRate <= 0 || audio.format.channels <= 0)
         audio.format.SetAudio(kCodecAac, 44100, 2, 1024);
     return audio;

@@ -235,6 +235,28 @@ TEST(MuxerLateAudio, MayHaveAnotherCodecThanExpected) {
     }
 }
 
+// A channel's MP3 record tells nothing of the next one, whose pictures may come first.
+TEST(MuxerLateAudio, OwesNothingToTheRecordBefore) {
+    const Clip& clip = EncodeClip();
+    for (const LateCase& c :
+         {LateCase{"a.mp4", MuxType::Mp4, 0}, {"a.mkv", MuxType::Matroska, 0}}) {
+        const TempDir dir;
+        TestRecord record;
+        record.Record(EncodeClip({.audio = "libmp3lame"}), MuxType::Mp3, dir.File("a.mp3"),
+                      kStreamAudio);
+        record.muxer.Stop();
+        const Clip pictures = clip.Only(true), sound = clip.Only(false);
+        record.Record({.video = clip.video, .frames = {pictures.frames[0]}}, c.type,
+                      dir.File(c.file));
+        while (std::ranges::count(record.Events(), RecordEvent::Begun) < 2)
+            std::this_thread::yield();
+        record.muxer.OnAudioFormat(clip.audio);
+        record.Push(sound);
+        record.muxer.Stop();
+        EXPECT_EQ(CountFrames(dir.File(c.file), "a"), clip.Count(false)) << c.file;
+    }
+}
+
 constexpr LateCase kLateCases[] = {{"a.flv", MuxType::Flv, 0},   {"a.mp4", MuxType::Mp4, 0},
                                    {"f.mp4", MuxType::Mp4, 1},   {"a.mkv", MuxType::Matroska, 0},
                                    {"a.ts", MuxType::MpegTs, 0}, {"a.m3u8", MuxType::Hls, 2}};
