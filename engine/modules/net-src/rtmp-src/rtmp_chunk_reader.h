@@ -17,7 +17,9 @@ public:
     // Takes a whole message, whose payload it may change. False ends the connection.
     using Handler = std::function<bool(CRtmpMessage&)>;
 
-    static constexpr uint32_t kMaxChunkSize = 0xFFFFFF;
+    // The protocol's limit, though no message is as long: some servers ask for it, so as to send
+    // each message in one piece.
+    static constexpr uint32_t kMaxChunkSize = 0x7FFFFFFF;
     // All unfinished messages together; more than this ends the connection.
     static constexpr size_t kMaxUnfinishedBytes = 64 << 20;
 

@@ -200,6 +200,7 @@ TEST(RtmpChunk, LengthChangedHalfWayBeginsANewMessage) {
 TEST(RtmpChunk, UnfinishedMessagesAreBounded) {
     Reading in;
     ASSERT_TRUE(in.Feed({0x03, 0, 0, 0, 0, 0, 0, 8, 1, 0, 0, 0}));  // past the first message
+    EXPECT_TRUE(in.reader.SetChunkSize(0x7FFFFFFF)) << "for messages in one piece";
     ASSERT_TRUE(in.reader.SetChunkSize(0xFFFFFE));
     EXPECT_FALSE(in.reader.SetChunkSize(0));
     EXPECT_FALSE(in.reader.SetChunkSize(0x80000000));
