@@ -64,8 +64,9 @@ public:
 
     virtual void OnMixStreamRecordUpdate(const char** /*streamIDs*/, int /*count*/) {}
     // For files that the library named itself. One with sound or pictures alone, or its playlist,
-    // was opened: both times are 0. A segment, or a file begun because the codec changed, was
-    // closed: its first and last time stamp. Type: 1 sound, 2 pictures, 3 both.
+    // was opened: both times are 0. A segment was closed, or a file of a record that has to go on
+    // in another (the codec changed, or its container can't tell times or pauses of many hours):
+    // its first and last time stamp. Type: 1 sound, 2 pictures, 3 both.
     virtual void OnRecordFilePath(const char* /*streamID*/, const char* /*path*/, int /*type*/,
                                   unsigned /*beginMs*/, unsigned /*endMs*/) {}
     // An external stream takes media from now on, or no longer (null). Both calls come.
