@@ -157,6 +157,7 @@ int CRtpParser::OnAudioCommand(const ModuleCommand& command) {
             m_resendAudioFormat = true;
             break;
         case ModuleCommand::kStreamResumed:
+            m_audioJitter.Flush();  // the stream may have overtaken the notice
             m_audioJitter.Reset(false);
             m_transcoder.Finish();
             m_time.Reset();
@@ -264,8 +265,7 @@ int CRtpParser::OnVideoCommand(const ModuleCommand& command) {
             break;
         case ModuleCommand::kCameraOn:
             if (!std::exchange(m_cameraOff, false)) break;
-            m_videoJitter.Reset();
-            m_waitForKeyFrame = true;
+            m_videoJitter.Resume();
             break;
         case ModuleCommand::kStreamInterrupted:
             m_videoJitter.Flush();

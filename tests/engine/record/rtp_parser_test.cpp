@@ -400,6 +400,27 @@ TEST_F(RtpParser, PicturesGoOnAfterAPauseOfTheOwnTransport) {
     EXPECT_EQ(m_video.size(), 4u) << "all but the one behind a gap";
 }
 
+// The notice that the camera or the stream is on again is lost at first, and overtaken by media.
+TEST_F(RtpParser, ALateNoticeCostsNothing) {
+    Signal(kSignalTransport);
+    const Bytes idr = kSets + kStart + kIdr + Bytes(30, 1), inter = kStart + kInter + Bytes(30, 1);
+    Packet({.number = 0, .timeMs = 0, .key = true}, idr);
+    m_parser.GetInputPin(1).SendCommand(ModuleCommand::kCameraOff);
+    Packet({.number = 1, .timeMs = 5000, .key = true}, idr);
+    Packet({.number = 2, .timeMs = 5040}, inter);
+    m_parser.GetInputPin(1).SendCommand(ModuleCommand::kCameraOn);
+    Packet({.number = 3, .timeMs = 5080}, inter);
+
+    AudioFormat(Aac({0x12, 0x10}, 44100, 2));
+    m_parser.GetInputPin(0).SendCommand(ModuleCommand::kStreamInterrupted);
+    for (int n = 0; n < 10; ++n) Audio({1, 2, 3}, 5000 + n * 23, n);
+    m_parser.GetInputPin(0).SendCommand(ModuleCommand::kStreamResumed);
+    for (int n = 10; n < 20; ++n) Audio({1, 2, 3}, 5000 + n * 23, n);
+    m_parser.Stop();
+    EXPECT_EQ(m_video.size(), 4u);
+    EXPECT_EQ(m_audio.size(), 20u);
+}
+
 // Packets of the own transport may be lost for good.
 TEST_F(RtpParser, LostAacFramesBecomeSilence) {
     Signal(kSignalTransport);
