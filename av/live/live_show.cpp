@@ -16,13 +16,14 @@ namespace {
 constexpr char kTag[] = "LiveShow";
 
 // An address that the engine refuses would end the play in which its turn comes.
-void DropUnplayable(std::vector<ServerInfo>& servers) {
-    std::erase_if(servers, [](const ServerInfo& server) {
-        if (AVE::CanPlay(server.url.c_str())) return false;
-        TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::StartPlay], no source for url: %s",
-               LogUrl(server.url).c_str());
-        return true;
-    });
+void DropUnplayable(VumoLiveStream& stream) {
+    for (auto* const servers : {&stream.ultraServers, &stream.cdnServers})
+        std::erase_if(*servers, [](const ServerInfo& server) {
+            if (AVE::CanPlay(server.url.c_str())) return false;
+            TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::StartPlay], no source for url: %s",
+                   LogUrl(server.url).c_str());
+            return true;
+        });
 }
 
 }  // namespace
@@ -41,6 +42,7 @@ void CVumoLiveShow::Init(int playChannelCount) {
             const auto& channel =
                 m_playChannels.emplace_back(std::make_shared<PlayChannel>(i, m_engine));
             channel->SetSpeedUpIPCallback([this] { return m_publishes.GetKnownServers(); });
+            channel->SetFindMoved([this](auto& former) { return FindMoved(former); });
             channel->SetOnFailed([this](auto& streamID) { m_streamMgr.Doubt(streamID); });
         }
         m_prePlayStates.resize(m_playChannels.size());
@@ -176,11 +178,22 @@ bool CVumoLiveShow::PlayStreamInner(const std::string& streamID, PlayChannel& ch
 // network.
 void CVumoLiveShow::StartPlay(PlayChannel& channel, VumoLiveStream stream,
                               const std::string& params) {
-    DropUnplayable(stream.ultraServers);
-    DropUnplayable(stream.cdnServers);
+    DropUnplayable(stream);
     const auto& types = GetStrategyResourceTypes(kRtcPrefer);
     SetPrePlayState(channel, PrePlayState::Started);
     channel.PlayStream(types, stream, params, m_channelID, true);
+}
+
+std::optional<VumoLiveStream> CVumoLiveShow::FindMoved(const VumoLiveStream& former) {
+    if (former.kind == kStreamExtra) return std::nullopt;
+    VumoLiveStream stream;
+    const bool isFound = m_streamMgr.FindStreamInfo(former.streamAlias, stream, false);
+    // For the next search: nobody waits for this list.
+    if (GetSetting().GetEffectivePlayInfoStrategy() == kStrategyLogin) m_streamMgr.SyncData(true);
+    DropUnplayable(stream);
+    const bool hasMoved = isFound && (stream.ultraServers != former.ultraServers ||
+                                      stream.cdnServers != former.cdnServers);
+    return hasMoved ? std::optional(stream) : std::nullopt;
 }
 
 void CVumoLiveShow::OnSyncDataComplete(uint32_t, const std::string& userID,

@@ -6,6 +6,7 @@
 
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -52,6 +53,8 @@ private:
     bool PlayStreamInner(const std::string& streamID, PlayChannel& channel,
                          const VumoStreamExtraPlayInfo& extra);
     void StartPlay(PlayChannel& channel, VumoLiveStream stream, const std::string& params);
+    // For plays that go on until they are stopped.
+    std::optional<VumoLiveStream> FindMoved(const VumoLiveStream& former);
     // Plays that wait for the stream list.
     void FailWaitingPlay(PlayChannel& channel, VumoAVAPIState state);
     void FailWaitingPlays(VumoAVAPIState state);

@@ -19,6 +19,8 @@ constexpr char kTag[] = "PlayChannel";
 constexpr int kDeniedByServer = 105;
 constexpr uint32_t kBrokenPlayDelayMs = 100;
 constexpr uint32_t kStreamMissingDelayMs = 500;
+constexpr uint32_t kNoAddressDelayMs = 10000;
+constexpr int64_t kSearchAgainSec = 60;  // all channels may ask, and the service takes few requests
 
 const char* Name(PlayChannelState state) {
     return PlayStateName(int(state));
@@ -100,6 +102,8 @@ void PlayChannel::PlayStream(const std::vector<ResourceType>& resourceTypes,
                                        {"net_type", int(setting.netType.Get())},
                                        {"s_stream_type", StreamTypeName(stream.kind)}});
     SetPlayStreamInfo(resourceTypes, stream, eventSeq, params, shouldNotifyStart);
+    m_source = stream;
+    m_searchedSec = m_clock();
     SetPlayState(PlayChannelState::WaitingDnsQuery);
     m_addresses.Find({.eventSeq = eventSeq,
                       .prefersDispatch = setting.playDispatchMode.Get() == 1,
@@ -300,10 +304,12 @@ void PlayChannel::StartRecv() {
     VerboseLog("Internal Error! Please contact VUMO for help.");
 }
 
-// The state stays until the play is stopped or replaced.
+// The state stays until the play is stopped or replaced. One that has begun may be never given up.
 void PlayChannel::FailStart(VumoAVAPIState state, const char* message) {
     TV_LOG(ESYSLOG_ERROR, "[PlayChannel::StartRecv], stream: %s, %s", m_info.streamId.c_str(),
            message);
+    if (m_info.bHasNotifyStarted && GetSetting().playLoopRetry.Get())
+        return m_enginePlay.RunLater(kNoAddressDelayMs, [this] { PlayAnew(m_source); });
     ReportFailure(state);
     m_reports.FinishTask(state, message);
     m_enginePlay.StopIfRunning("PlayChannel::StartRecv");  // what the channel played before
@@ -312,9 +318,35 @@ void PlayChannel::FailStart(VumoAVAPIState state, const char* message) {
 // --- Another try ---
 
 bool PlayChannel::RetryRecv(bool currentLine) {
+    if (!currentLine && IsSearchDue() && SearchAgain()) return true;
     if (!m_enginePlay.StartAgain(currentLine)) return false;
     SetPlayState(PlayChannelState::StartingEngine);
     return true;
+}
+
+// A play that goes round for as long as its servers are away would never learn of those that took
+// their place.
+bool PlayChannel::IsSearchDue() const {
+    return GetSetting().playLoopRetry.Get() && m_clock() - m_searchedSec >= kSearchAgainSec;
+}
+
+bool PlayChannel::SearchAgain() {
+    m_searchedSec = m_clock();
+    const auto moved = m_findMoved(m_source);
+    if (!moved) return Redispatch();
+    // Behind the reports of the break, which end with the number of this play.
+    m_enginePlay.RunLater(0, [this, stream = *moved] { PlayAnew(stream); });
+    return true;
+}
+
+// By value: it may be the record of the former play.
+void PlayChannel::PlayAnew(VumoLiveStream stream) {
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::PlayAnew] chnIdx: %d, streamID: %s", m_index,
+           stream.streamAlias.c_str());
+    const PlayStreamInfo former = m_info;
+    GiveWay();
+    PlayStream(former.resourceTypes, stream, former.params, m_reports.GetLogin(),
+               !former.bHasNotifyStarted);
 }
 
 void PlayChannel::RetryRecvWithDelay(bool currentLine, uint32_t delayMs) {
@@ -411,7 +443,7 @@ void PlayChannel::HandleDeniedStop(int error) {
     if (error != PlayDenial::kStreamMissing) return ForceToPlayStop(kStatePlayDeniedError);
     if (!GetSetting().playLoopRetry.Get()) return ForceToPlayStop(kStatePlayStreamNotExistError);
     m_reports.NotifyLiveEvent(PlayReports::kTempDisconnected);
-    RetryRecvWithDelay(true, kStreamMissingDelayMs);
+    RetryRecvWithDelay(!IsSearchDue(), kStreamMissingDelayMs);
 }
 
 // Dispatch answers only a play that waits for it. False: nothing was asked, the play goes on as

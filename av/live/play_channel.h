@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -44,6 +45,10 @@ public:
 
     // Tells the nearest low-latency servers, the best one first.
     void SetSpeedUpIPCallback(KnownServers source) { m_knownServers = std::move(source); }
+    // Where the stream is by now, for a play that is never given up. Nothing: where it was, as far
+    // as is known.
+    using MovedStream = std::function<std::optional<VumoLiveStream>(const VumoLiveStream& former)>;
+    void SetFindMoved(MovedStream findMoved) { m_findMoved = std::move(findMoved); }
     // Hears which stream was given up.
     void SetOnFailed(std::function<void(const std::string& streamID)> onFailed) {
         m_onFailed = std::move(onFailed);
@@ -99,6 +104,9 @@ private:
     void HandleNetTypeDidChange(int netType);
 
     bool RetryRecv(bool currentLine);
+    bool IsSearchDue() const;
+    bool SearchAgain();
+    void PlayAnew(VumoLiveStream stream);
     void RetryRecvWithDelay(bool currentLine, uint32_t delayMs);
 
     bool HandlePlayDenied(const std::string& detail);
@@ -114,6 +122,7 @@ private:
     const Clock m_clock;
     KnownServers m_knownServers;
     std::function<void(const std::string& streamID)> m_onFailed = [](auto&) {};
+    MovedStream m_findMoved = [](auto&) { return std::nullopt; };
 
     PlayStreamInfo m_info;
     StreamAddresses m_addresses;
@@ -121,6 +130,8 @@ private:
     EnginePlay m_enginePlay;
     PlayWatch m_watch;
     PlayChannelState m_state = PlayChannelState::Ended;
+    VumoLiveStream m_source;    // what is played, as it was described
+    int64_t m_searchedSec = 0;  // when its addresses were looked for
 
     // The engine's threads ask for it while "mt" changes streams. Held for a copy only.
     mutable std::mutex m_streamIDMutex;

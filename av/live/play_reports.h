@@ -29,6 +29,7 @@ public:
     explicit PlayReports(const PlayStreamInfo& play) : m_play(play) {}
 
     void SetLogin(const std::string& channelID) { m_channelID = channelID; }
+    std::string GetLogin() const { return m_channelID; }
 
     void NotifyPlayState(VumoAVAPIState state);
     void RepeatBegin();                     // for another request of the same stream

@@ -198,6 +198,29 @@ TEST_F(PlayChannelTest, DoesNotHammerAServerThatRefuses) {
     EXPECT_LE(plays, 6);
 }
 
+// A record that waits for a server to come back would wait for ever when another took its place.
+TEST_F(PlayChannelTest, LooksForAStreamThatIsNeverGivenUp) {
+    av.setting.playLoopRetry.Set(true);
+    ResolveType resolve = kResolveLocalDns;
+    channel->SetFindMoved([&](const VumoLiveStream& former) {
+        VumoLiveStream moved = former;
+        moved.cdnServers = {{"", "rtmp://127.0.0.1/live/moved", resolve, kProtocolRtmp}};
+        return std::optional(moved);
+    });
+    const auto failLater = [this] { now += 30, Fail(1)(); };
+    Run({
+        {"play", Play({"a", "b"}), State::StartingEngine, "play a; "},
+        {"a fails", failLater, State::StartingEngine, "play b; "},
+        {"b too, and a minute has passed", failLater, State::StartingEngine, "play moved; "},
+        {"it begins", Begin(), State::Started},
+        {"data arrive", Cycle(100000), State::Started, "", "BEGIN; "},
+        {"silence", Cycle(0, 6), State::StartingEngine, "play moved; ",
+         "Play_TempDisconnected; Play_BeginRetry; "},
+        {"nobody knows the next place", [&] { resolve = kResolveDispatch, Cycle(0, 60)(); },
+         State::WaitingDnsQuery, "", "Play_TempDisconnected; "},
+    });
+}
+
 TEST_F(PlayChannelTest, GoesOnInARestartedEngine) {
     const auto restart = [&] { channel->HandleEngineStart(); };
     Run({
