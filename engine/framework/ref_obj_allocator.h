@@ -1,8 +1,11 @@
 #pragma once
 
+#include <algorithm>
+#include <cstdint>
 #include <functional>
 #include <mutex>
 #include <new>
+#include <utility>
 
 #include "engine/framework/log.h"
 #include "engine/framework/ref_obj.h"
@@ -13,8 +16,8 @@ namespace AVE {
 // thread, and the next Alloc hands out the one returned last, so that a steady flow allocates
 // nothing. T derives from CRefObj and has a default constructor; it may declare
 //     void OnRecycle();   // drop what must not wait in the pool; called with the count at 0
-// The pool lives until its owner and every object taken from it have let go. It never shrinks:
-// give streams of very different sizes pools of their own.
+// What a burst needed and the flow then doesn't is deleted after a while. The pool lives until its
+// owner and every object taken from it have let go.
 template <class T>
 class CGenericRefObjAllocator final : public CRefObj {
 public:
@@ -69,11 +72,10 @@ private:
     };
 
     explicit CGenericRefObjAllocator(CreateHook onCreate) : m_onCreate(std::move(onCreate)) {}
-    ~CGenericRefObjAllocator() override {
-        while (CNode* node = m_free) {
-            m_free = node->m_next;
-            delete node;
-        }
+    ~CGenericRefObjAllocator() override { Delete(m_free); }
+
+    static void Delete(CNode* nodes) {
+        while (nodes) delete std::exchange(nodes, nodes->m_next);
     }
 
     CNode* NewNode() {
@@ -89,6 +91,7 @@ private:
         if (CNode* node = m_free) {
             m_free = node->m_next;
             --m_freeCount;
+            m_leastFree = std::min(m_leastFree, m_freeCount);
             return node;
         }
         CNode* node = NewNode();
@@ -98,17 +101,39 @@ private:
     }
 
     void Put(CNode* node) {
-        std::lock_guard lock(m_mutex);
-        node->m_next = m_free;
-        m_free = node;
-        ++m_freeCount;
+        CNode* surplus = nullptr;
+        {
+            std::lock_guard lock(m_mutex);
+            if (++m_returned % kReturnsBetweenLooks == 0) surplus = TakeSurplus();
+            node->m_next = m_free;
+            m_free = node;
+            ++m_freeCount;
+        }
+        Delete(surplus);
     }
+
+    // What has waited ever since the last look.
+    CNode* TakeSurplus() {
+        CNode* surplus = nullptr;
+        for (int i = std::min(m_leastFree, m_freeCount); i > 0; --i) {
+            CNode* node = std::exchange(m_free, m_free->m_next);
+            node->m_next = std::exchange(surplus, node);
+            --m_freeCount;
+            --m_allocated;
+        }
+        m_leastFree = m_freeCount;
+        return surplus;
+    }
+
+    static constexpr uint32_t kReturnsBetweenLooks = 1000;  // half a minute of a stream
 
     const CreateHook m_onCreate;
     mutable std::mutex m_mutex;
     CNode* m_free = nullptr;
     int m_freeCount = 0;
     int m_allocated = 0;
+    int m_leastFree = 0;  // since the last look
+    uint32_t m_returned = 0;
 };
 
 }  // namespace AVE

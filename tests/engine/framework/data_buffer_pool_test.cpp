@@ -41,6 +41,20 @@ TEST(DataBufferPool, HandsOutTheObjectReturnedLast) {
     EXPECT_EQ(again->RefCount(), 1);
 }
 
+TEST(DataBufferPool, GivesBackWhatOnlyABurstNeeded) {
+    const auto pool = CDataBlockPool::Create();
+    std::vector<Ref<CDataBlock>> burst(500);
+    for (auto& block : burst) block = pool->Alloc();
+    burst.clear();
+    EXPECT_EQ(pool->AllocatedCount(), 500);
+    for (int i = 0; i < 3000; ++i) {
+        const auto one = pool->Alloc();
+        const auto two = pool->Alloc();
+    }
+    EXPECT_LE(pool->AllocatedCount(), 3);
+    EXPECT_EQ(pool->FreeCount(), pool->AllocatedCount());
+}
+
 TEST(DataBufferPool, BuffersOutliveTheirPool) {
     Ref<CRefDataBuffer> buffer;
     {
