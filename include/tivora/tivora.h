@@ -63,8 +63,9 @@ TIVORA_API const char* GetSDKVersion();
 TIVORA_API const char* GetSDKVersion2();  // the media engine's
 
 // "key=value". Before InitSDK, "init_domain_name=host:port" names another service.
-// "play_loop_retry=true" has records wait for a media server that is away, until they are stopped.
-// Without it they end with kRecordPlayFailed once every address has failed, which takes seconds.
+// "play_loop_retry=true" has records wait for a media server that is away, until they are stopped:
+// also those of streams that have left the room. Without it they end with kRecordPlayFailed once
+// every address has failed, which takes seconds.
 TIVORA_API void SetConfig(const char* config);
 TIVORA_API void SetMuxerCacheSize(int size);  // bytes collected before a write: 65408 to 1048576
 TIVORA_API void SetUseTestEnv(bool test);
