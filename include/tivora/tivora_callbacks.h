@@ -28,7 +28,8 @@ public:
     // then this comes a second time.
     virtual void OnLoginRoom(int /*error*/, const char* /*roomID*/) {}
     virtual void OnLogoutRoom(int /*error*/, const char* /*roomID*/) {}
-    // The room is lost for good: log in again. Records go on as long as their media arrive.
+    // The room is lost for good: log in again. Records go on as long as their media arrive. Nobody
+    // tells of streams that leave until then: the next login's list lacks them.
     virtual void OnDisconnect(int /*error*/, const char* /*roomID*/) {}
     virtual void OnStreamUpdate(VUMO::ROOM::VumoStreamUpdateType /*type*/,
                                 const VUMO::ROOM::VumoStreamInfo* /*streams*/, unsigned /*count*/,
