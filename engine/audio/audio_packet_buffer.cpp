@@ -11,6 +11,7 @@ constexpr int64_t kMs = 10000;
 constexpr int64_t kVeryLate = 2000 * kMs;
 constexpr int kMaxLateInRow = 9;
 constexpr int kMaxFarInRow = 2;
+constexpr int64_t kMostEarly = 100 * kMs;
 constexpr int64_t kSamePlace = 5 * kMs;
 constexpr size_t kMaxLosses = 100;
 constexpr int64_t kLossMemory = 4000 * kMs;
@@ -45,12 +46,13 @@ void CAudioPacketBuffer::SetFormat(int sampleRate, int samplesPerFrame) {
 CAudioPacketBuffer::PushResult CAudioPacketBuffer::Push(MediaFrame& frame) {
     if (!m_started) {
         m_started = true;
+        m_newestSequence = frame.sequence;
         m_headTime = frame.dts;
     }
     const int64_t ahead = frame.dts - m_headTime;
     // Rounded, a half away from zero.
-    const int64_t place =
-        (2 * ahead + (ahead < 0 ? -m_frameTicks : m_frameTicks)) / (2 * m_frameTicks);
+    int64_t place = (2 * ahead + (ahead < 0 ? -m_frameTicks : m_frameTicks)) / (2 * m_frameTicks);
+    if (FollowsNewest(frame)) place = m_span;
     if (place < 0) return PushLate(frame.dts);
     m_lateInRow = 0;
     if (place >= kSlots - 1) return PushFar();
@@ -61,9 +63,21 @@ CAudioPacketBuffer::PushResult CAudioPacketBuffer::Push(MediaFrame& frame) {
     if (slot.present) return PushResult::Late;
     if (slot.frame.CopyFrom(&frame) != 0) return PushResult::Late;
     slot.present = true;
-    m_span = std::max(m_span, int(place) + 1);
+    if (place >= m_span) {
+        m_span = int(place) + 1;
+        m_newestSequence = frame.sequence;
+        m_newestTime = frame.dts;
+    }
     UpdateDuration();
     return PushResult::Stored;
+}
+
+// Encoders may stamp sound with the time at which they happened to look: clocks go in steps of up
+// to 16 ms. What is a whole frame late leaves room for one that a server has dropped.
+bool CAudioPacketBuffer::FollowsNewest(const MediaFrame& frame) const {
+    if (frame.sequence != uint16_t(m_newestSequence + 1)) return false;
+    const int64_t late = frame.dts - m_newestTime - m_frameTicks;
+    return late > -kMostEarly && late < m_frameTicks * 3 / 4;
 }
 
 CAudioPacketBuffer::PushResult CAudioPacketBuffer::PushLate(int64_t dts) {

@@ -45,6 +45,8 @@ private:
         bool present = false;
     };
 
+    // Counted as the next one, and stamped so but for some carelessness.
+    bool FollowsNewest(const MediaFrame& frame) const;
     PushResult PushLate(int64_t dts);
     PushResult PushFar();
     void Advance();
@@ -56,6 +58,8 @@ private:
     bool m_started = false;
     int m_span = 0;          // places from the head to the newest frame
     int64_t m_headTime = 0;  // expected at the head, units of 100 ns
+    uint16_t m_newestSequence = 0;
+    int64_t m_newestTime = 0;
     int64_t m_frameTicks = 200000;
     int m_lateInRow = 0;
     int m_farInRow = 0;

@@ -67,6 +67,7 @@ struct JitterTest : testing::Test {
         auto& data = stream.packets[i % stream.packets.size()];
         MediaFrame frame;
         frame.dts = frame.pts = (stream.TimeMs(i) + offsetMs) * 10000;
+        frame.sequence = uint16_t(i);
         frame.planes[0] = {.data = data.data(), .length = int32_t(data.size())};
         jitter.GetInputPin(0).Send(frame);
     }
@@ -135,6 +136,19 @@ TEST_F(JitterTest, LatePacketsAreNotHeard) {
         Command(ModuleCommand::kEndOfStream);
         Tick();
     }
+}
+
+// Some encoders stamp sound with the time at which they happened to look.
+TEST_F(JitterTest, SoundWithCarelessTimesIsWhole) {
+    ToneStream stream(CAudioEncoder::kAac, 44100, 2, 12);
+    std::mt19937 random(1);
+    jitter.GetInputPin(0).Send(stream.format);
+    for (size_t sent = 0; now < 11000; Tick()) {
+        for (; stream.TimeMs(sent) <= now; ++sent) Send(stream, sent, int64_t(random() % 16));
+        if (now == 2000) sink = {};
+    }
+    EXPECT_EQ(Gaps(), 0);
+    EXPECT_EQ(Clicks(sink.pcm, 44100, 2), 0);
 }
 
 // The play position goes on evenly while lost packets are filled: the picture follows it.
