@@ -92,12 +92,12 @@ void CRecord::WriteVideo(Ref<CRefDataBuffer> frame) {
 
     const bool key = frame->flags & kFrameKey;
     const int64_t ts = frame->dts;
-    if (m_fileNeedsKey && !key) return;
+    const bool pausedTooLong = m_main.Container() && !m_main.Container()->CanResume(true, ts);
+    if ((m_fileNeedsKey || pausedTooLong) && !key) return;
     m_fileNeedsKey = false;
     const VideoTrack track = key ? m_gate.Track({}) : VideoTrack{};
     if (key && m_main.Container() &&
-        (m_main.IsSegmentFull(ts, kVideoSlack) || m_main.IsTimeSpent(ts) ||
-         !m_main.Container()->CanResume(true, ts) ||
+        (m_main.IsSegmentFull(ts, kVideoSlack) || m_main.IsTimeSpent(ts) || pausedTooLong ||
          m_main.Container()->VideoCodec() != track.codec))
         m_main.Rotate(ts);
     if (!m_main.Container() && !OpenMain(ts)) return;

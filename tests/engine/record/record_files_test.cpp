@@ -270,7 +270,9 @@ TEST(RecordFiles, GoesOnInANewFileWhereTimesWouldBeWrong) {
                        {told.muxer.Sinks(), formats, clock, counters, avc});
         ASSERT_TRUE(record.Open());
         for (const int64_t part : {0, 1, 2}) {
-            const Clip next = part == 0 ? clip : clip.Only(c.pictures);
+            Clip next = part == 0 ? clip : clip.Only(c.pictures);
+            if (part > 0 && c.type == MuxType::Mp4)  // not all go on with a key frame
+                std::swap(next.frames[0].isKey, next.frames[3].isKey);
             for (const Clip::Frame& f : next.MovedBy(part * c.pauseHours * 3600 * kSecond).frames) {
                 const auto frame = MakeRef<CRefDataBuffer>();
                 frame->AllocOwnBuffer(kAdtsHeaderSize + int(f.data.size()));
