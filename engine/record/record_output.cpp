@@ -1,5 +1,6 @@
 #include "engine/record/record_output.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -16,6 +17,18 @@ constexpr int64_t kSecond = 10000000;
 constexpr int64_t kFlvHours = 24 * 24;
 constexpr int64_t kMpegTsHours = 26;
 constexpr int kSeparateAudioCache = CRecordFile::kMinCache;
+
+// Makes an empty file and returns the time in its name: now, or the next that is free. A clock that
+// was set back must not cost an older file, nor a record that begins at the same time its own.
+std::string MakeNewFile(const std::string& begin, const std::string& end) {
+    for (auto time = std::chrono::system_clock::now();; time += std::chrono::milliseconds(1)) {
+        const std::string text = FileTimeText(time);
+        const std::string path = begin + text + end;
+        const int fd = open(path.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, 0666);
+        if (fd >= 0) close(fd);
+        if (fd >= 0 || errno != EEXIST) return text;  // whoever opens it tells what is wrong
+    }
+}
 
 }  // namespace
 
@@ -70,21 +83,17 @@ std::string CRecordOutput::NextName(const std::string& extension) {
         if (m_part != Part::Whole) begin += m_playlistTime + "_";
         end = "_" + std::to_string(m_segments++) + ".ts";
     }
-    // A clock that was set back must not cost an older file.
-    auto time = std::chrono::system_clock::now();
-    std::string path = begin + FileTimeText(time) + end;
-    while (access(path.c_str(), F_OK) == 0)
-        path = begin + FileTimeText(time += std::chrono::milliseconds(1)) + end;
-    return path;
+    return begin + MakeNewFile(begin, end) + end;
 }
 
 bool CRecordOutput::OpenFileFor(MuxType type) {
     if (m_file) return true;
     if (m_settings.type == MuxType::Hls && !m_playlist.IsOpen()) {
         const RecordName name = SplitRecordPath(m_settings.path);
-        m_playlistTime = FileTimeText(std::chrono::system_clock::now());
-        const std::string path = name.directory + name.stem +
-                                 (m_part == Part::Video ? "_V_" : "_A_") + m_playlistTime + ".m3u8";
+        const std::string begin =
+            name.directory + name.stem + (m_part == Part::Video ? "_V_" : "_A_");
+        m_playlistTime = MakeNewFile(begin, ".m3u8");
+        const std::string path = begin + m_playlistTime + ".m3u8";
         if (!OpenPlaylist(path)) return false;
         Announce(path, 0, 0);
     }

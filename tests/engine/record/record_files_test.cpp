@@ -9,6 +9,7 @@
 #include <map>
 #include <regex>
 #include <set>
+#include <thread>
 
 #include "engine/codec/audio/aac_config.h"
 #include "engine/record/hls_playlist.h"
@@ -295,19 +296,26 @@ TEST(RecordFiles, GoesOnInANewFileWhereTimesWouldBeWrong) {
     }
 }
 
-// Names tell the time, and many files may begin within a millisecond.
+// Names tell the time, and many files may begin within a millisecond, also of records whose paths
+// differ behind the first dot only.
 TEST(RecordFiles, NeverTakeTheNameOfAnother) {
     const TempDir dir;
-    const RecordSettings settings{.path = dir.File("a.flv")};
     const RecordSinks sinks;
     std::atomic<uint64_t> bytes{0};
-    std::set<std::string> names;
-    for (int i = 0; i < 50; ++i) {
-        CRecordOutput output(settings, sinks, CRecordOutput::Part::Video, bytes);
-        ASSERT_TRUE(output.OpenFileFor(MuxType::Flv));
-        names.insert(output.LastPath());
+    std::set<std::string> names[4];
+    std::vector<std::thread> records;
+    for (auto& ofRecord : names) {
+        records.emplace_back([&] {
+            const RecordSettings settings{.path = dir.File("a.flv")};
+            for (int i = 0; i < 50; ++i) {
+                CRecordOutput output(settings, sinks, CRecordOutput::Part::Video, bytes);
+                if (output.OpenFileFor(MuxType::Flv)) ofRecord.insert(output.LastPath());
+            }
+        });
     }
-    EXPECT_EQ(names.size(), 50u);
+    for (auto& record : records) record.join();
+    for (int i : {1, 2, 3}) names[0].merge(names[i]);
+    EXPECT_EQ(names[0].size(), 200u);
 }
 
 TEST(RecordFiles, RecordWithoutAFrameIsNoSuccessAndLeavesNoFile) {
