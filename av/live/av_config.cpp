@@ -1,5 +1,7 @@
 #include "av/live/av_config.h"
 
+#include <utility>
+
 #include "av/live/live_log.h"
 #include "av/settings/engine_setting.h"
 #include "av/settings/task_runner.h"
@@ -118,8 +120,9 @@ void AvConfig::SetMediaSideCallback(void* user, AVE::CEngine::MediaSideFunction 
     TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetMediaSideCallback] callback: %p",
            reinterpret_cast<void*>(callback));
     RunOnMainTask([this, user, callback] {
-        m_mediaSideUser = user;
-        m_mediaSideCallback = callback;
+        // The engine calls the former one until it has the new one.
+        const auto former = std::move(m_mediaSide);
+        if (callback) m_mediaSide.reset(new MediaSide{callback, user});
         if (m_engine.Exists()) ConnectMediaSide();
     });
 }
@@ -133,8 +136,13 @@ void AvConfig::ConfigureNewEngine() {
 }
 
 void AvConfig::ConnectMediaSide() {
+    const auto call = [](void* target, int channel, const uint8_t* data, int length) {
+        const auto& side = *static_cast<const MediaSide*>(target);
+        const MediaThreadScope onMediaThread;
+        side.callback(side.user, channel, data, length);
+    };
     m_engine.Use("VumoAVApiImpl::SetMediaSideCallback", [&](auto& engine) {
-        return engine.SetMediaSideCallback(m_mediaSideCallback, m_mediaSideUser);
+        return engine.SetMediaSideCallback(m_mediaSide ? +call : nullptr, m_mediaSide.get());
     });
 }
 

@@ -2,6 +2,7 @@
 // take effect on "mt", in the order of the calls.
 #pragma once
 
+#include <memory>
 #include <string>
 
 #include "av/live/engine_owner.h"
@@ -42,8 +43,12 @@ private:
     Setting& m_setting;
     EngineSetting& m_engineSetting;
     EngineOwner& m_engine;
-    AVE::CEngine::MediaSideFunction m_mediaSideCallback = nullptr;
-    void* m_mediaSideUser = nullptr;
+    // What the application set. The engine's threads read it, so that it is never changed.
+    struct MediaSide {
+        const AVE::CEngine::MediaSideFunction callback;
+        void* const user;
+    };
+    std::unique_ptr<MediaSide> m_mediaSide;  // null: nothing
 };
 
 }  // namespace VUMO::AV

@@ -270,6 +270,18 @@ TEST_F(AvObject, BelievesOnlyTheServiceThatItsAnswersWereTamperedWith) {
     }
 }
 
+// "mt" waits for the thread on which side information comes when it ends a record or a play.
+TEST_F(AvObject, SideInformationCantWaitForMainTask) {
+    StartApplication();
+    int waited = -1;
+    SetMediaSideCallback(&waited, [](void* result, int, const unsigned char*, int) {
+        *static_cast<int*>(result) = RunOnMainTaskAndWait([] {});
+    });
+    RunOnMainTaskAndWait([] {});
+    engine->onSideInfo(0);
+    EXPECT_EQ(waited, 0);
+}
+
 // Whatever a callback does, it returns, and a torn-down SDK is silent.
 TEST_F(AvObject, CallbacksMayEndEverything) {
     const struct {

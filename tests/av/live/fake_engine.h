@@ -53,6 +53,7 @@ public:
     std::array<std::atomic<int>, 15> volumes{};
     std::array<std::atomic<bool>, 15> decodes{};
     std::function<void(int channel, const AVE::MediaFrame&)> onPicture;
+    std::function<void(int channel)> onSideInfo;
     std::shared_ptr<AVE::CExternalDataSource> externalSource;
 
     int Init() override { return 0; }
@@ -66,7 +67,10 @@ public:
         return 0;
     }
     int SetRecordPathCallback(CRecordPathCallback*) override { return 0; }
-    int SetMediaSideCallback(MediaSideFunction, void*) override { return 0; }
+    int SetMediaSideCallback(MediaSideFunction function, void* user) override {
+        onSideInfo = [=](int channel) { function(user, channel, nullptr, 0); };
+        return 0;
+    }
     void SetCloudRecorderMode(int) override {}
     int Start(AVE::EngineMode) override { return 0; }
     int Stop() override { return 0; }
