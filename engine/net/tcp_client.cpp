@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cassert>
 #include <cerrno>
+#include <chrono>
 
 #include "engine/framework/log.h"
 #include "engine/framework/tick_ms.h"
@@ -24,6 +25,7 @@ constexpr int kConnectTimeoutMs = 3000;
 constexpr int kSendQueueReference = 262144;
 // Reads in a row before sending gets its turn.
 constexpr int kMaxReads = 16;
+constexpr std::chrono::seconds kLongestReadNow(1);
 // Arrivals that may wait don't when there are as many bytes.
 constexpr int kBatchBytes = 256 << 10;
 
@@ -211,7 +213,8 @@ void CTcpClient::ReadNow() {
     if (!m_gathers) return;
     const uint64_t request = ++m_readRequests;
     m_wake.Signal();
-    m_readDone.wait(lock, [&] { return !m_gathers || m_readsDone >= request; });
+    m_readDone.wait_for(lock, kLongestReadNow,
+                        [&] { return !m_gathers || m_readsDone >= request; });
 }
 
 int CTcpClient::ReceiveAll(CRecvBuffer& buffer) {

@@ -65,7 +65,8 @@ public:
     // Ends the connection soon; does not wait.
     void Close();
 
-    // Returns when the data delegate has had all that arrived until now. Not from a delegate.
+    // Returns when the data delegate has had all that arrived until now, or is busy for a second.
+    // Not from a delegate.
     void ReadNow();
 
     // Sends at once what the socket takes and queues the rest, in order. 0; also, with the bytes

@@ -187,6 +187,24 @@ TEST_F(TcpClientTest, ReadsInBatchesWhenItMay) {
     client.ReadNow();  // nothing to wait for
 }
 
+// A delegate may end in code of the application, which waits for whoever waits here.
+TEST_F(TcpClientTest, ReadingNowDoesNotWaitForEver) {
+    std::promise<void> inside, release;
+    onData = [&](const std::string& data) {
+        inside.set_value();
+        release.get_future().wait();
+        return data.size();
+    };
+    client.SetBatchDelegate([] { return true; });
+    const int peer = Connect();
+    EXPECT_EQ(send(peer, "ab", 2, 0), 2);
+    inside.get_future().wait();
+    auto reading = std::async(std::launch::async, [this] { client.ReadNow(); });
+    EXPECT_EQ(reading.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    release.set_value();
+    close(peer);
+}
+
 TEST_F(TcpClientTest, LeavesNothingBehind) {
     const auto count = [](const char* what) {
         const auto entries = std::filesystem::directory_iterator(what);
