@@ -20,7 +20,6 @@ constexpr int kDeniedByServer = 105;
 constexpr uint32_t kBrokenPlayDelayMs = 100;
 constexpr uint32_t kStreamMissingDelayMs = 500;
 constexpr uint32_t kNoAddressDelayMs = 10000;
-constexpr uint32_t kLongestSearchMs = 5000;
 constexpr int64_t kSearchAgainSec = 60;  // all channels may ask, and the service takes few requests
 
 const char* Name(PlayChannelState state) {
@@ -334,16 +333,7 @@ bool PlayChannel::IsSearchDue() const {
 bool PlayChannel::SearchAgain() {
     m_searchedSec = m_clock();
     const auto moved = m_findMoved(m_source);
-    if (!moved) {
-        if (!Redispatch()) return false;
-        // In an outage no answer comes either, and the media server may be back at any moment.
-        m_enginePlay.RunLater(kLongestSearchMs, [this] {
-            if (!IsState(PlayChannelState::WaitingDnsQuery)) return;
-            m_addresses.Stop();
-            StartRecv();
-        });
-        return true;
-    }
+    if (!moved) return Redispatch();
     // Behind the reports of the break, which end with the number of this play.
     m_enginePlay.RunLater(0, [this, stream = *moved] { PlayAnew(stream); });
     return true;

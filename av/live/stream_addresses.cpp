@@ -1,12 +1,16 @@
 #include "av/live/stream_addresses.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "av/dispatch/host_lookup.h"
 #include "av/dispatch/vumo_dns.h"
 #include "av/net/log_url.h"
+#include "av/settings/av_context.h"
 #include "base/log.h"
 #include "base/names.h"
+#include "base/queue_runner.h"
+#include "base/task_io.h"
 #include "base/url.h"
 #include "kernel/module/datacollector/data_collector.h"
 
@@ -15,12 +19,14 @@ namespace {
 
 constexpr char kTag[] = "StreamAddresses";
 constexpr char kUltraLine[] = "ultra_src";
+constexpr uint32_t kMaxWaitMs = 3000;
 
 }  // namespace
 
 void StreamAddresses::Find(Search search, Found found) {
     m_search = std::move(search);
     const QueryPtr query = m_query = std::make_shared<Query>(Query{std::move(found)});
+    LimitWait(query);
     TakeKnownServers();
     AskDispatch(query);
     if (m_search.isPull) AskHttpDns(query);
@@ -33,14 +39,37 @@ bool StreamAddresses::AskDispatchAgain(Found found) {
     const QueryPtr query = std::make_shared<Query>(Query{std::move(found)});
     if (!AskDispatch(query)) return false;
     m_query = query;
+    LimitWait(query);
     CountAnswer(query);
     return true;
 }
 
 void StreamAddresses::CountAnswer(const QueryPtr& query) {
-    if (--query->awaited != 0 || m_query != query) return;
+    if (--query->awaited == 0 && m_query == query) Finish(query);
+}
+
+void StreamAddresses::Finish(const QueryPtr& query) {
     m_query.reset();
     query->found();  // may search again
+}
+
+// A service that is cut off takes up to a minute to fail, and media are lost meanwhile.
+void StreamAddresses::LimitWait(const QueryPtr& query) {
+    BASE::CVumoQueueRunner::PostDelayedTask(
+        GetAVScope(),
+        [this, weak = std::weak_ptr(query)] {
+            const QueryPtr query = weak.lock();
+            if (!query || m_query != query) return;
+            HasAddress() ? Finish(query) : LimitWait(query);
+        },
+        GetMainTask(), kMaxWaitMs);
+}
+
+bool StreamAddresses::HasAddress() const {
+    return std::ranges::any_of(m_stream.lstUrlInfo, [this](const UrlInfo& url) {
+        return !url.lines.empty() ||
+               (url.resolveType == kResolveLocalDns && !m_stream.resolver(url.url).empty());
+    });
 }
 
 void StreamAddresses::TakeKnownServers() {

@@ -35,8 +35,8 @@ public:
     // The record belongs to the same owner and lives as long.
     explicit StreamAddresses(StreamInfo& stream) : m_stream(stream) {}
 
-    // `found` runs once: inside the call when nobody has to be asked, else behind the last answer.
-    // Replaces a former search.
+    // `found` runs once: inside the call when nobody has to be asked, else behind the last answer,
+    // or after some seconds if there is any address by then. Replaces a former search.
     void Find(Search search, Found found);
     // Asks dispatch for other servers. False: there is none to ask, and `found` never runs.
     bool AskDispatchAgain(Found found);
@@ -55,6 +55,9 @@ private:
     void AskHttpDns(const QueryPtr& query);
     void LookUpHosts(const QueryPtr& query);
     void CountAnswer(const QueryPtr& query);
+    void Finish(const QueryPtr& query);
+    void LimitWait(const QueryPtr& query);
+    bool HasAddress() const;
 
     StreamInfo& m_stream;
     Search m_search;

@@ -172,6 +172,16 @@ TEST_F(AvObject, PlaysFromTheContentNetworkWhatNoLowLatencyServerHas) {
     app->service.dispatch.SetServers("/dispatch/x", {}, {});
     PlayStream("x", 0, nullptr);
     EXPECT_TRUE(WaitForPlay("rtmp://127.0.0.1/cdn/x"));
+
+    // A request that nobody answers may take a minute, which the record would lack.
+    std::promise<void> end;
+    app->service.http.On("GET", "/dispatch/y", [ended = end.get_future().share()](auto&) {
+        ended.wait();
+        return standin::Answer{.status = 500};
+    });
+    PlayStream("y", 1, nullptr);
+    EXPECT_TRUE(WaitForPlay("rtmp://127.0.0.1/cdn/y"));
+    end.set_value();
 }
 
 // The service lists every way to a stream, also those that this build lacks.
