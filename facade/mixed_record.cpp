@@ -203,7 +203,11 @@ int MixedRecord::PrepareSingle() {
     AV::VumoAVApiImpl& av = *AV::GetAVApiImpl();
     if (av.Settings().singleAndMixRecordMode.Get())
         return av.IsEngineStarted() ? kRecordEndedWell : kRecordEngineNotRunning;
-    av.StartEngine(AVE::EngineMode::RecordOnly);
+    // It may still run as for a mix. Another mode would end the records that go on.
+    const auto isRecorded = [](const auto& stream) { return stream.IsRecorded(); };
+    if (std::ranges::none_of(m_plays.All(), isRecorded) &&
+        std::ranges::none_of(m_external.All(), isRecorded))
+        av.StartEngine(AVE::EngineMode::RecordOnly);
     return kRecordEndedWell;
 }
 

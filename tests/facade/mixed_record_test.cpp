@@ -258,6 +258,22 @@ TEST_F(MixRoom, TheRecordThatRunsGoesOnWhereOnlyOneKindCan) {
     WaitForMore("blue", 500);
 }
 
+// A mixed record failed, and the application goes on with single ones.
+TEST_F(MixRoom, ARecordOutlivesTheMixAndItsMode) {
+    EnableSingleAndMixRecordMode(true);
+    app.EnterRoom();
+    const std::string mix = Path("mix.flv"), blue = Path("blue.flv"), green = Path("green.flv");
+    std::filesystem::create_symlink("/dev/full", mix);
+    ASSERT_TRUE(StartMix(mix, {Input("red", 0)}));
+    ASSERT_TRUE(StartRecordSingleStream("blue", blue.c_str(), kMuxerBoth, 0, nullptr));
+    ASSERT_TRUE(app.WaitFor("begin blue " + blue));
+    ASSERT_TRUE(app.WaitFor("end mix " + mix + " " + std::to_string(kRecordDiskFull)));
+    EnableSingleAndMixRecordMode(false);
+    StartRecordSingleStream("green", green.c_str(), kMuxerBoth, 0, nullptr);
+    EXPECT_TRUE(app.WaitFor("begin green " + green));
+    EXPECT_EQ(app.Count("end blue " + blue + " 0"), 0);
+}
+
 TEST_F(MixRoom, WhatIsWrittenBesideARecordEndsWithIt) {
     app.EnterRoom();
     const std::string mix = Path("mix.flv");
