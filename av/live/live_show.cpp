@@ -8,12 +8,15 @@
 #include "av/settings/callback_center.h"
 #include "av/settings/task_runner.h"
 #include "base/names.h"
+#include "base/queue_runner.h"
+#include "base/task_io.h"
 #include "kernel/module/datacollector/data_collector.h"
 
 namespace VUMO::AV {
 namespace {
 
 constexpr char kTag[] = "LiveShow";
+constexpr uint32_t kMaxListWaitMs = 3000;
 
 // An address that the engine refuses would end the play in which its turn comes.
 void DropUnplayable(VumoLiveStream& stream) {
@@ -171,6 +174,27 @@ bool CVumoLiveShow::PlayStreamInner(const std::string& streamID, PlayChannel& ch
     }
     channel.InitPlayInfo(streamID, extra.params);
     SetPrePlayState(channel, PrePlayState::StartingConnection);
+    LimitWait(channel);
+    return true;
+}
+
+// The list may be a minute late, and media are lost meanwhile.
+void CVumoLiveShow::LimitWait(const PlayChannel& channel) {
+    BASE::CVumoQueueRunner::PostDelayedTask(
+        GetAVScope(),
+        [this, weak = std::weak_ptr(GetPlayChannel(channel.GetChannelIndex())),
+         streamID = channel.GetStreamID()] {
+            const auto channel = weak.lock();
+            if (channel && channel->GetStreamID() == streamID && IsWaiting(*channel))
+                PlayWaiting(*channel);
+        },
+        GetMainTask(), kMaxListWaitMs);
+}
+
+bool CVumoLiveShow::PlayWaiting(PlayChannel& channel) {
+    VumoLiveStream stream;
+    if (!m_streamMgr.FindStreamInfo(channel.GetStreamID(), stream, true)) return false;
+    StartPlay(channel, stream, std::string(channel.GetParams()));
     return true;
 }
 
@@ -203,16 +227,10 @@ void CVumoLiveShow::OnSyncDataComplete(uint32_t, const std::string& userID,
                userID.c_str(), channelID.c_str());
         return FailWaitingPlays(kStateFetchStreamError);
     }
-    for (size_t i = 0; i < m_playChannels.size(); ++i) {
-        if (m_prePlayStates[i] != PrePlayState::StartingConnection) continue;
-        PlayChannel& channel = *m_playChannels[i];
+    for (const auto& waiting : m_playChannels) {
+        PlayChannel& channel = *waiting;
+        if (!IsWaiting(channel) || PlayWaiting(channel) || m_streamMgr.AwaitsNewerList()) continue;
         const std::string streamID = channel.GetStreamID();
-        VumoLiveStream stream;
-        if (m_streamMgr.FindStreamInfo(streamID, stream, true)) {
-            StartPlay(channel, stream, std::string(channel.GetParams()));
-            continue;
-        }
-        if (m_streamMgr.AwaitsNewerList()) continue;
         TV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::OnSyncDataComplete], find no stream info: %s",
                streamID.c_str());
         VerboseLog(
@@ -230,9 +248,8 @@ void CVumoLiveShow::FailWaitingPlay(PlayChannel& channel, VumoAVAPIState state) 
 }
 
 void CVumoLiveShow::FailWaitingPlays(VumoAVAPIState state) {
-    for (size_t i = 0; i < m_playChannels.size(); ++i)
-        if (m_prePlayStates[i] == PrePlayState::StartingConnection)
-            FailWaitingPlay(*m_playChannels[i], state);
+    for (const auto& channel : m_playChannels)
+        if (IsWaiting(*channel)) FailWaitingPlay(*channel, state);
 }
 
 bool CVumoLiveShow::StopPlayStream(const std::string& streamText) {
@@ -289,6 +306,10 @@ void CVumoLiveShow::SetPrePlayState(const PlayChannel& channel, PrePlayState sta
            "[CVumoLiveShow::SetPrePlayState], chnIdx: %d, state: %s, stateCount: %d",
            channel.GetChannelIndex(), PrePlayStateName(int(state)), int(m_prePlayStates.size()));
     m_prePlayStates[size_t(channel.GetChannelIndex())] = state;
+}
+
+bool CVumoLiveShow::IsWaiting(const PlayChannel& channel) const {
+    return m_prePlayStates[size_t(channel.GetChannelIndex())] == PrePlayState::StartingConnection;
 }
 
 void CVumoLiveShow::NotifyPlayEvent(const std::string& streamID, VumoAVAPIState state) {

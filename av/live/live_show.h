@@ -56,6 +56,9 @@ private:
     // For plays that go on until they are stopped.
     std::optional<VumoLiveStream> FindMoved(const VumoLiveStream& former);
     // Plays that wait for the stream list.
+    bool IsWaiting(const PlayChannel& channel) const;
+    void LimitWait(const PlayChannel& channel);
+    bool PlayWaiting(PlayChannel& channel);  // false: nobody knows the stream
     void FailWaitingPlay(PlayChannel& channel, VumoAVAPIState state);
     void FailWaitingPlays(VumoAVAPIState state);
     void SetPrePlayState(const PlayChannel& channel, PrePlayState state);

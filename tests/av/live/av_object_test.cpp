@@ -184,6 +184,15 @@ TEST_F(AvObject, PlaysFromTheContentNetworkWhatNoLowLatencyServerHas) {
     end.set_value();
 }
 
+// Nor does a record wait for the list of streams when there is another way to its stream.
+TEST_F(AvObject, PlaysWhatItCanWhileTheListIsAwaited) {
+    StartApplication(R"({"media_play_svr":{"cdn":[{"protocol":"rtmp","resolve_type":"local_dns",)"
+                     R"("url_tpl":"rtmp://127.0.0.1/cdn/{STREAM_NAME}"}]}})");
+    app->service.live.SetDelay(6000);
+    PlayStream("x", 0, nullptr);
+    EXPECT_TRUE(WaitForPlay("rtmp://127.0.0.1/cdn/x"));
+}
+
 // The service lists every way to a stream, also those that this build lacks.
 TEST_F(AvObject, PlaysFromWhatTheEngineUnderstands) {
     StartApplication();
