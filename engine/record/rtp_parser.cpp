@@ -29,8 +29,17 @@ CRtpParser::CRtpParser() : CModuleBase("CRtpParser") {
     m_transcoder.output = Bind(this, &CRtpParser::PassAudio);
     m_videoReader.onSize = Bind(this, &CRtpParser::OnVideoSize);
     m_videoReader.onSideInfo = [this](std::span<const uint8_t> data) {
-        if (m_onMediaSide) m_onMediaSide(m_channelIndex, data.data(), int(data.size()));
+        if (m_onMediaSide) m_mediaSide.emplace_back(data.begin(), data.end());
     };
+}
+
+CRtpParser::Lock::~Lock() {
+    const auto messages = std::exchange(m_parser.m_mediaSide, {});
+    const auto receiver = messages.empty() ? MediaSideDelegate() : m_parser.m_onMediaSide;
+    const int channel = m_parser.m_channelIndex;
+    m_parser.m_mutex.unlock();
+    if (!receiver) return;
+    for (const auto& data : messages) receiver(channel, data.data(), int(data.size()));
 }
 
 ModulePin CRtpParser::GetInputPin(int index) {
@@ -76,7 +85,7 @@ int CRtpParser::Start() {
 }
 
 int CRtpParser::Stop() {
-    std::lock_guard lock(m_mutex);
+    const Lock lock(*this);
     m_videoJitter.Flush();
     m_audioJitter.Flush();
     m_transcoder.Finish();
@@ -128,7 +137,7 @@ int CRtpParser::OnAudioFormat(const MediaFormat& format) {
 }
 
 int CRtpParser::OnAudioPacket(MediaFrame& packet) {
-    std::lock_guard lock(m_mutex);
+    const Lock lock(*this);
     MediaFrame stamped;
     static_cast<MediaFrameHeader&>(stamped) = packet;
     stamped.flags |= kFrameFormat;
@@ -242,7 +251,7 @@ int CRtpParser::OnVideoFormat(const MediaFormat& format) {
 }
 
 int CRtpParser::OnVideoCommand(const ModuleCommand& command) {
-    std::lock_guard lock(m_mutex);
+    const Lock lock(*this);
     switch (command.code) {
         case ModuleCommand::kBeginOfStream:
             m_videoJitter.Reset();
@@ -280,7 +289,7 @@ int CRtpParser::OnVideoCommand(const ModuleCommand& command) {
 }
 
 int CRtpParser::OnVideoData(MediaFrame& frame) {
-    std::lock_guard lock(m_mutex);
+    const Lock lock(*this);
     if (m_packetMode) {
         if (!m_running) return 0;
         const int64_t nowMs = MonotonicMs();

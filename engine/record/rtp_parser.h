@@ -21,7 +21,8 @@ namespace AVE {
 //
 // Inputs: 0 audio, 1 video. Outputs: 0 video, 1 audio.
 // Frames arrive on the source's thread, everything else is called on the engine's. The delegates
-// are called under the parser's lock: they may call back, but must not wait for another thread.
+// but the one for side information are called under the parser's lock: they may call back, but must
+// not wait for another thread.
 class CRtpParser : public CModuleBase {
 public:
     // `data` begins with the kind of the side information, a 32-bit big-endian number.
@@ -50,6 +51,19 @@ public:
     int GetVideoSize(int* width, int* height) const;
 
 private:
+    // Locks the parser, and hands out side information once it is free again: the application may
+    // take its time with it.
+    class Lock {
+    public:
+        explicit Lock(CRtpParser& parser) : m_parser(parser) { parser.m_mutex.lock(); }
+        ~Lock();
+        Lock(const Lock&) = delete;
+        Lock& operator=(const Lock&) = delete;
+
+    private:
+        CRtpParser& m_parser;
+    };
+
     int OnAudioPacket(MediaFrame& packet);
     int OnAudioFormat(const MediaFormat& format);
     int OnAudioCommand(const ModuleCommand& command);
@@ -74,6 +88,7 @@ private:
     ModulePin m_audioOut;
     int m_channelIndex = 0;
     MediaSideDelegate m_onMediaSide;
+    std::vector<std::vector<uint8_t>> m_mediaSide;  // to be handed out
     AudioConfigCheck m_checkAudioConfig;
     VideoSizeDelegate m_onVideoSize;
 

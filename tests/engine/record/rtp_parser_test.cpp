@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+#include <thread>
+
 #include "engine/codec/audio/aac_config.h"
 #include "engine/framework/engine_config.h"
 #include "engine/video/nal_units.h"
@@ -245,6 +248,23 @@ TEST_F(RtpParser, SideInformationReachesTheApplication) {
     ASSERT_EQ(got.size(), 1u);
     EXPECT_EQ(got[0], (Bytes{0, 0, 3, 0xE8} + sei));
     EXPECT_EQ(Units(m_video.at(0)).size(), 5u);
+}
+
+// The application may wait there for who waits for the parser.
+TEST_F(RtpParser, SideInformationHoldsUpNobody) {
+    std::promise<void> inside, release;
+    m_parser.SetMediaSideCallback(7, [&](int, const uint8_t*, int) {
+        inside.set_value();
+        release.get_future().wait();
+    });
+    std::thread source([&] {
+        Video(kSets + kStart + kIdr + kStart + Bytes{6, 5, 1, 'x', 0x80}, 0, kFrameKey);
+    });
+    inside.get_future().wait();
+    auto stopped = std::async(std::launch::async, [&] { m_parser.Stop(); });
+    EXPECT_EQ(stopped.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+    release.set_value();
+    source.join();
 }
 
 MediaFormat Aac(const Bytes& config, int rate, int channels) {
