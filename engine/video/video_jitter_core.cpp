@@ -15,6 +15,7 @@ constexpr int64_t kTooLate = 2 * kSecond;
 constexpr int64_t kJump = kSecond;
 constexpr int64_t kBehind = 100 * kMs;
 constexpr int64_t kStall = 200 * kMs;
+constexpr int64_t kMostHeld = 8 * kSecond;  // later frames would be dropped
 constexpr int64_t kPause = 10 * kSecond;
 constexpr int kTickMs = 200;
 constexpr int kStepMs = 20;
@@ -82,7 +83,10 @@ bool CVideoJitterCore::PlayNext(int64_t now) {
         return false;
     }
     const int64_t time = waiting.next;
-    if (time < m_lastReleasedTime || time - m_lastReleasedTime > kJump) m_resync = true;
+    // A sender may catch up with a minute in a second: what can't wait goes on at once.
+    if (time < m_lastReleasedTime || time - m_lastReleasedTime > kJump ||
+        waiting.queueSpan > kMostHeld)
+        m_resync = true;
 
     int64_t due = time - m_baseTime + m_baseArrival;
     auto released = CEncodedFrameAssembler::Release::NothingReady;

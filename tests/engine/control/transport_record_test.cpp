@@ -90,15 +90,15 @@ double SecondsOfTone(const std::string& file) {
 }
 
 // The publisher is away while the server keeps the connection. Silence stands in, which must not
-// cost the sound that follows.
-TEST_F(EngineTest, ALongPauseOfTheOwnTransportCostsNoSound) {
+// cost what follows.
+TEST_F(EngineTest, NothingIsLostAfterALongPauseOfTheOwnTransport) {
     test::MediaServer files;  // only encodes
     const auto clip = standin::ReadClip(files.MakeClip("clip.mp4", {.seconds = 5}));
     const struct {
         const char* what;
         std::string path;
         TransportServer::Options options;
-        double leastTone;
+        double leastSeconds;
     } cases[] = {
         {"goes on in time",
          files.Dir().File("skipped.flv"),
@@ -120,7 +120,8 @@ TEST_F(EngineTest, ALongPauseOfTheOwnTransportCostsNoSound) {
     std::this_thread::sleep_for(4500ms);
     for (int i = 0; i < 2; ++i) {
         EXPECT_EQ(m_engine->StopRecord(i), 0);
-        EXPECT_GT(SecondsOfTone(cases[i].path), cases[i].leastTone) << cases[i].what;
+        EXPECT_GT(SecondsOfTone(cases[i].path), cases[i].leastSeconds) << cases[i].what;
+        EXPECT_GT(CountFrames(cases[i].path, true), 25 * cases[i].leastSeconds) << cases[i].what;
         EXPECT_EQ(test::DecodeErrors(cases[i].path), "") << cases[i].what;
     }
 }
