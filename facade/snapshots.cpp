@@ -81,8 +81,9 @@ void Snapshots::OnPicture(int channel, const I420View& picture) {
     // Decoding can't be switched off here: that waits for this thread.
     m_main.Post([this, request, isWritten] {
         Remove(request.play);
-        for (PlayState& play : m_plays.All())
-            if (play.request == request.play && play.hasSnapshot) StopDecoding(play);
+        // The channel may carry another stream by now, which may have a snapshot to come itself.
+        PlayState& play = m_plays.All()[size_t(request.channel)];
+        if (play.request == request.play || !play.hasSnapshot) StopDecoding(play);
         Report(request, isWritten ? kSnapshotTaken : kSnapshotNotWritten);
     });
 }
