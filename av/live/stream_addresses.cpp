@@ -50,7 +50,19 @@ void StreamAddresses::CountAnswer(const QueryPtr& query) {
 
 void StreamAddresses::Finish(const QueryPtr& query) {
     m_query.reset();
+    AddLocalAddresses();
     query->found();  // may search again
+}
+
+// Behind those of an HTTP-DNS, which may name servers that can't be reached from here. Where it
+// named none, the walk over the URLs finds them by itself.
+void StreamAddresses::AddLocalAddresses() {
+    for (UrlInfo& url : m_stream.lstUrlInfo) {
+        if (url.resolveType != kResolveLocalDns || url.lines.empty()) continue;
+        for (const IPInfo& local : m_stream.resolver(url.url))
+            if (std::ranges::count(url.lines, local.ip, &LineInfo::ip) == 0)
+                url.lines.emplace_back(local);
+    }
 }
 
 // A service that is cut off takes up to a minute to fail, and media are lost meanwhile.

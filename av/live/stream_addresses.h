@@ -56,6 +56,7 @@ private:
     void LookUpHosts(const QueryPtr& query);
     void CountAnswer(const QueryPtr& query);
     void Finish(const QueryPtr& query);
+    void AddLocalAddresses();
     void LimitWait(const QueryPtr& query);
     bool HasAddress() const;
 

@@ -204,6 +204,23 @@ TEST_F(AvObject, PlaysFromWhatTheEngineUnderstands) {
     EXPECT_TRUE(WaitForPlay("rtmp://127.0.0.1/l/c"));
 }
 
+// An outside HTTP-DNS may know a server that can't be reached from here.
+TEST_F(AvObject, FallsBackFromTheAddressesOfAnHttpDns) {
+    StartApplication(
+        R"({"media_play_svr":{"cdn":[{"protocol":"rtmp","resolve_type":"local_dns",)"
+        R"("url_tpl":"rtmp://media.test/live/{STREAM_NAME}"}]}},"cdn_http_dns_info":[)"
+        R"({"rsp_type":"qiniu","domain":"media.test","query_url_tpl":"http://HOST/dns"}])");
+    GetVumoDNS().GetCache().UpdateDnsLine("media.test", {{"127.0.0.1", 2}});
+    app->service.dispatch.SetHttpDns("/dns", {"127.0.0.9"});
+    PlayStream("x", 0, nullptr);
+    ASSERT_TRUE(WaitForPlay("rtmp://media.test/live/x"));
+    EXPECT_EQ(engine->LastPlay().address, "127.0.0.9");
+    engine->End(1);
+    for (int i = 0; i < 500 && engine->LastPlay().address != "127.0.0.1"; ++i)
+        std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(engine->LastPlay().address, "127.0.0.1");
+}
+
 // Many networks let no UDP through.
 TEST_F(AvObject, FallsBackFromTheLowLatencyServers) {
     StartApplication(

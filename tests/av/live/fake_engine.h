@@ -20,6 +20,7 @@ public:
     struct Play {
         std::string url;
         uint64_t seq = 0;
+        std::string address;
     };
 
     // What was asked since the last time, as "play a; stop; ": URLs by their last part.
@@ -80,7 +81,7 @@ public:
         Note("play " + text.substr(text.rfind('/') + 1) + (address ? "" : " without address"));
         {
             std::lock_guard lock(m_mutex);
-            m_play = {text, seq};
+            m_play = {text, seq, address ? address : ""};
         }
         m_bytes = 0;
         if (begins) notify.load()->AVE_OnPlayBegin(channel, url, seq);
