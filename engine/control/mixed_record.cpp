@@ -94,13 +94,15 @@ void CMixedRecord::ChooseAudioCodec(const RecordSettings& settings) {
     const bool isAac = IsAac(m_audioEncoder.GetCodecId());
     const bool isMp3 = m_audioEncoder.GetCodecId() == CAudioEncoder::kMp3;
 
-    bool needsAac = settings.separateAudio == SeparateAudio::Aac && settings.type == MuxType::Flv;
-    bool needsMp3 = settings.separateAudio == SeparateAudio::Mp3 &&
-                    (settings.type == MuxType::Flv || settings.type == MuxType::Mp4);
-    if (settings.type == MuxType::Mp3) needsMp3 = true;
-    if (settings.type == MuxType::Mp4 || settings.type == MuxType::Hls ||
-        settings.type == MuxType::Aac)
-        needsAac = !needsMp3;
+    const bool isTs = settings.type == MuxType::MpegTs || settings.type == MuxType::Hls;
+    const bool needsMp3 =
+        settings.separateAudio == SeparateAudio::Mp3
+            ? !isTs
+            : settings.type == MuxType::Mp3 && settings.separateAudio == SeparateAudio::No;
+    const bool takesAny =
+        settings.type == MuxType::MpegTs ||
+        (settings.type == MuxType::Flv && settings.separateAudio == SeparateAudio::No);
+    const bool needsAac = !needsMp3 && !takesAny;
     const int wanted = needsMp3 && !isMp3 ? kMp3Encoder : needsAac && !isAac ? kAacEncoder : 0;
     if (wanted == 0) return;
     Log("[INFO] engine -- the mixed record only supports %s audio format.\n",

@@ -90,6 +90,20 @@ TEST_F(EngineTest, MixesStreamsOfEveryKindIntoOneFile) {
             << line;
 }
 
+// The separate sound's codec decides, whatever the path's extension says.
+TEST_F(EngineTest, MixedSoundFitsItsFile) {
+    const test::TempDir dir;
+    ASSERT_EQ(m_engine->Start(EngineMode::MixAndRecord), 0);
+    for (const auto& [name, separate] :
+         {std::pair("a.aac", SeparateAudio::Mp3), std::pair("b.mp3", SeparateAudio::Aac)}) {
+        const auto path = dir.File(name);
+        m_engine->StartRecord(kMixedChannel, {.path = path, .separateAudio = separate});
+        EXPECT_TRUE(WaitForRecordedTime(kMixedChannel, 200, 3s)) << name;
+        m_engine->StopRecord(kMixedChannel);
+        EXPECT_EQ(m_receiver.records[path].ends, std::vector{0}) << name;
+    }
+}
+
 // The application's own pictures and sound, recorded singly and as an input of the mix.
 TEST_F(EngineTest, RecordsAndMixesWhatTheApplicationFeeds) {
     const test::TempDir dir;
