@@ -320,10 +320,13 @@ void VumoPushClient::OnClosed() {
     }
     // A server may take connections, or even logins, and drop them at once, as while it restarts.
     // Without a pause, all attempts would be used up within milliseconds, or never end.
-    if (m_sessionID != 0 && vumo_steady_ms() < m_lastReconnectMs + kRetryConnectMs) {
+    const bool isTooSoon = vumo_steady_ms() < m_lastReconnectMs + kRetryConnectMs;
+    if (!isTooSoon) {
+        SetPushConnectionState(State::kReconnecting);
+    } else if (m_sessionID != 0) {
         WaitToReconnect();
     } else {
-        SetPushConnectionState(State::kReconnecting);
+        SetPushConnectionState(State::kIdle);
     }
     if (generation == m_generation) Report(&IVumoPushClientCallback::OnPushReconnecting);
 }

@@ -178,6 +178,10 @@ TEST_F(PushClientTest, TriesTheServersInOrder) {
     OnTask([&] { client->PushLogin(kUid, {dead, Servers()[0]}, kKey, kToken, &notices); });
     EXPECT_TRUE(notices.WaitFor("login"));
 
+    OnTask([&] { client->PushLogin(kUid, {dead}, kKey, kToken, &notices); });
+    EXPECT_TRUE(notices.WaitFor("login failed"));
+    EXPECT_EQ(closing.Count(Server::kHandShake), 3u) << "one before, and one more try";
+
     OnTask([&] { client->PushLogin(kUid, {nobody, nobody}, kKey, kToken, &notices); });
     EXPECT_TRUE(notices.WaitFor("login failed"));
     EXPECT_TRUE(IsIdle());
