@@ -78,20 +78,20 @@ bool VumoTivoraImpl::UnInitSDK() {
     // come meanwhile.
     if (!m_main.RunAndWait([] {})) return false;
     if (!m_main.IsCurrent()) ROOM::GetPendingLogouts().Wait(kLogoutTime);
-    const bool isStopped = m_main.RunAndWait([this] {
-        if (m_isEnding) return;
-        m_plays.StopAll();
-        m_publisher.Forget();
-        m_login.End();
-        m_records.Close();
-        m_mix.Close();
-        m_isEnding = true;
-        m_inited = false;
-        // What a callback asks for meanwhile comes after the rest of the teardown.
-        m_main.PostAhead([this] { DoUnInitSDK(); });
-    });
-    // Inside a callback on "mt" this returns at once, and the second step follows the callback.
-    return isStopped && m_main.RunAndWait([] {});
+    // Also from "mt": the job that called the application may have more to do. What is asked for
+    // meanwhile comes behind both.
+    m_main.PostAhead([this] { StopAll(); });
+    m_main.PostAhead([this] { DoUnInitSDK(); });
+    m_inited = false;
+    return m_main.RunAndWait([] {});  // at once on "mt"
+}
+
+void VumoTivoraImpl::StopAll() {
+    m_plays.StopAll();
+    m_publisher.Forget();
+    m_login.End();
+    m_records.Close();
+    m_mix.Close();
 }
 
 void VumoTivoraImpl::DoUnInitSDK() {
@@ -102,7 +102,6 @@ void VumoTivoraImpl::DoUnInitSDK() {
     m_joinLive.Forget();
     ROOM::UninitSDK();
     m_main.EndReports();
-    m_isEnding = false;
 }
 
 void VumoTivoraImpl::LogoutRoom() {

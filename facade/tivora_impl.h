@@ -52,6 +52,7 @@ private:
     void DoInitSDK(unsigned appID, const std::string& sign);
     void SetDelegates();
     void ClearDelegates();
+    void StopAll();
     void DoUnInitSDK();
 
     // Any thread.
@@ -61,7 +62,6 @@ private:
     std::atomic<bool> m_inited{false};  // from InitSDK() to UnInitSDK(), which only post the work
     std::atomic<int> m_businessType{0};
 
-    bool m_isEnding = false;  // between the two steps of UnInitSDK()
     RoomObject m_room;
     RoomLogin m_login{m_main, m_callbacks, m_user, m_room};
     Messages m_messages{m_main, m_room};

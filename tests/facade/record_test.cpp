@@ -208,6 +208,19 @@ TEST_F(RecordRoom, AStopInACallbackFollowsItsStart) {
     EXPECT_TRUE(app.WaitFor("end s0 " + Path("short") + " 1"));
 }
 
+// A mixed record first ends what plays, which a callback tells of. It then began in an SDK that had
+// ended, and nobody heard of its own end.
+TEST_F(RecordRoom, AnUnInitInACallbackFollowsTheWorkThatCalled) {
+    app.EnterRoom();
+    app.Inside("snapshot", [] { UnInitSDK(); });
+    ASSERT_TRUE(TakeStreamSnapshot("s0", app.dir.File("never.jpg").c_str()));
+    VumoMixStreamRecordConfig config;
+    snprintf(config.outputPath, sizeof config.outputPath, "%s", Path("mix").c_str());
+    ASSERT_TRUE(StartRecordMixStream(&config));
+    UnInitSDK();
+    EXPECT_EQ(app.LinesOf("end mix").size(), 1u);
+}
+
 // A record that began while another still writes would ruin both files.
 TEST_F(RecordRoom, AFileHasOneWriter) {
     auto feed = media->Publish(clip, "s0", 1, {"-f", "flv", media->RtmpUrl("s1"), "-c", "copy"});
