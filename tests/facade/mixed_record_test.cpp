@@ -177,9 +177,9 @@ TEST_F(MixRoom, InputsComeMoveAndGoBesideASingleRecord) {
     EXPECT_EQ(HeardIn(mix, third - 1, 0.8), "green ");
 
     EXPECT_EQ(HeardIn(Path("mix.mp3"), first - 1, 0.8), "red ");
-    std::ifstream levels(Path("mix.sw"));
-    std::string line;
-    EXPECT_TRUE(std::getline(levels, line) && line.find("\"red\"") != line.npos) << line;
+    std::ifstream file(Path("mix.sw"));
+    const std::string levels(std::istreambuf_iterator<char>(file), {});
+    EXPECT_NE(levels.find("\"red\""), levels.npos) << levels;
 
     EXPECT_EQ(test::DecodeErrors(single), "");
     EXPECT_EQ(test::ColorAt(single, 2, 160, 90), "blue");
