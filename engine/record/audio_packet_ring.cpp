@@ -11,6 +11,7 @@ namespace {
 constexpr int64_t kMs = 10000;
 constexpr int64_t kMaxLateness = 2000 * kMs;
 constexpr int kLateInRowToResync = 10;
+constexpr int kNewInRowToResync = 3;
 constexpr int kMaxDisorder = 10;  // between neighbours in that row
 constexpr int kAheadInRowToResync = 3;
 constexpr size_t kMaxLosses = 100;
@@ -69,11 +70,15 @@ CAudioPacketRing::PushResult CAudioPacketRing::PushLate(const MediaFrame& packet
         return PushResult::Concealed;
     }
     m_aheadInRow = 0;
-    if (m_expectedTime - packet.dts <= kMaxLateness) return PushResult::Dropped;
+    // Late by its number and new by its time: the sender counts anew while its stream goes on.
+    const int64_t lateness = m_expectedTime - packet.dts;
+    const bool isNew = lateness <= 0;
+    if (!isNew && lateness <= kMaxLateness) return PushResult::Dropped;
     // A sender that began anew goes on from packet to packet. What a burst left behind doesn't.
     const int step = int16_t(packet.sequence - std::exchange(m_lastLate, packet.sequence));
     if (std::abs(step) > kMaxDisorder) m_lateInRow = 0;
-    if (++m_lateInRow < kLateInRowToResync) return PushResult::Dropped;
+    if (++m_lateInRow < (isNew ? kNewInRowToResync : kLateInRowToResync))
+        return PushResult::Dropped;
     m_lateInRow = 0;
     Log("[Info] jitter -- continuous late.\n");
     return PushResult::Resync;

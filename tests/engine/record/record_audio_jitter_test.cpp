@@ -44,6 +44,10 @@ TEST(AudioPacketRing, TellsWhenPacketsMissIt) {
                   23980,
                   {PushResult::TooFar, PushResult::TooFar, PushResult::Resync}},
                  {"the last place", 1198, 23960, {PushResult::Stored, PushResult::Dropped}},
+                 {"counted anew while the time goes on",
+                  0,
+                  20100,
+                  {PushResult::Dropped, PushResult::Dropped, PushResult::Resync}},
                  {"a little late", 900, 18500, std::vector(12, PushResult::Dropped)},
                  {"very late", 900, 17500, [] {
                       std::vector results(10, PushResult::Dropped);
