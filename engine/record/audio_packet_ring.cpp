@@ -53,7 +53,12 @@ CAudioPacketRing::PushResult CAudioPacketRing::Push(const MediaFrame& packet) {
 
     m_lateInRow = 0;
     if (distance == 0) m_expectedTime = packet.dts;
-    if (distance < kSlots - 1) return Store(packet, distance);
+    if (distance < kSlots - 1) {
+        // After a pause the missing ones belong to its end.
+        if (m_span == 0)
+            m_expectedTime = std::max(m_expectedTime, packet.dts - distance * m_frameTicks);
+        return Store(packet, distance);
+    }
 
     if (++m_aheadInRow < kAheadInRowToResync) return PushResult::TooFar;
     m_aheadInRow = 0;

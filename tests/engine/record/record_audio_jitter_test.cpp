@@ -77,6 +77,15 @@ TEST(AudioPacketRing, SwallowsWhatWasConcealed) {
     ring.SetFormat(0, 960);  // must not divide
 }
 
+// Muted users send nothing. Sound placed at the mute's begin would pull all after it there.
+TEST(AudioPacketRing, WhatIsLostAfterAPauseBelongsToItsEnd) {
+    CAudioPacketRing ring;
+    ring.Push(Packet(1, 0));
+    ring.Pop(false);
+    ring.Push(Packet(4, 400000));
+    for (const int ms : {399960, 399980, 400000}) EXPECT_EQ(ring.Pop(true)->dts, ms * kMs);
+}
+
 struct Released {
     std::vector<int64_t> times;
     int lost = 0;
