@@ -142,8 +142,8 @@ TEST_F(MixRoom, InputsComeMoveAndGoBesideASingleRecord) {
     app.EnterRoom();
     const std::string mix = Path("mix.flv"), single = Path("blue.flv");
     ASSERT_TRUE(StartMix(mix, {Input("red", 0, "red")}));
+    ASSERT_TRUE(app.WaitFor("mixed red"));  // the levels tell of every stream that plays
     ASSERT_TRUE(StartRecordSingleStream("blue", single.c_str(), kMuxerBoth, 0, nullptr));
-    ASSERT_TRUE(app.WaitFor("mixed red"));
     ASSERT_TRUE(app.WaitFor("begin blue " + single));
     const double first = WaitForMore(nullptr, 2500);
 
@@ -177,9 +177,9 @@ TEST_F(MixRoom, InputsComeMoveAndGoBesideASingleRecord) {
     EXPECT_EQ(HeardIn(mix, third - 1, 0.8), "green ");
 
     EXPECT_EQ(HeardIn(Path("mix.mp3"), first - 1, 0.8), "red ");
-    std::ifstream file(Path("mix.sw"));
-    const std::string levels(std::istreambuf_iterator<char>(file), {});
-    EXPECT_NE(levels.find("\"red\""), levels.npos) << levels;
+    std::ifstream levels(Path("mix.sw"));
+    std::string line;
+    EXPECT_TRUE(std::getline(levels, line) && line.find("\"red\"") != line.npos) << line;
 
     EXPECT_EQ(test::DecodeErrors(single), "");
     EXPECT_EQ(test::ColorAt(single, 2, 160, 90), "blue");
