@@ -33,18 +33,6 @@ protected:
         PlayStream("stream", 0, nullptr);
         StartRecord(path.c_str(), 0, kBoth, 0, false, 0, {});
     }
-    // Nothing follows the last packets that would tell of their loss.
-    static standin::Network BadUntilTheEnd() {
-        using Clock = std::chrono::steady_clock;
-        return
-            [bad = standin::BadNetwork(0.1, 0.05, 50, 3),
-             begin = std::optional<Clock::time_point>()](int packetClass, bool isResend) mutable {
-                if (!begin) begin = Clock::now();
-                const bool ends =
-                    Clock::now() - *begin > std::chrono::milliseconds(Clip().lengthMs - 300);
-                return ends ? std::vector{0} : bad(packetClass, isResend);
-            };
-    }
     void StopAndCheck() {
         StopRecord(0, false, 0);
         EXPECT_TRUE(app->WaitFor([&] { return !app->records[path].ends.empty(); }));
@@ -83,7 +71,10 @@ TEST_F(TransportRecord, HoldsEveryFrameWhateverTheNetworkLoses) {
         int lostSound;  // nothing asks for the first packet again
     } cases[] = {
         {"good", {}, 0},
-        {"bad", {.packets = {.fecMedia = 8, .fecRepair = 2}, .network = BadUntilTheEnd()}, 1},
+        {"bad",
+         {.packets = {.fecMedia = 8, .fecRepair = 2},
+          .network = standin::BadNetwork(0.1, 0.05, 50, 3, 4700ms)},
+         1},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);

@@ -90,6 +90,7 @@ TEST_F(EngineTest, FullDiskEndsOneRecordAndTheOthersGoOn) {
         m_engine->StartRecord(i, {.path = path});
         m_engine->StartPlay(server.HttpUrl("clip.flv").c_str(), i++, nullptr, 0, nullptr);
     }
+    EXPECT_TRUE(WaitForRecordedTime(0, 1));
     EXPECT_TRUE(WaitForRecordedTime(1, 1850));
     m_engine->Stop();
     EXPECT_EQ(m_receiver.records[full].ends, std::vector{4});

@@ -37,7 +37,7 @@ TEST_F(EngineTest, RecordsTheOwnTransportFrameByFrame) {
         {"bad.mp4",
          "libx264",
          {.packets = {.fecMedia = 10, .fecRepair = 2},
-          .network = standin::BadNetwork(0.1, 0.05, 50, 7)}},
+          .network = standin::BadNetwork(0.1, 0.05, 50, 7, 1700ms)}},
         {"mixed.mp4", "libx264", {}, true},
         {"vp8.mp4", "libvpx", {}, true},
     };

@@ -7,6 +7,7 @@
 #include <xxhash.h>
 
 #include <algorithm>
+#include <optional>
 #include <random>
 
 #include "service/media/signature.h"
@@ -37,8 +38,13 @@ uint32_t BodySum(std::string packet, size_t sumAt) {
 
 }  // namespace
 
-Network BadNetwork(double loss, double reordered, int jitterMs, unsigned seed) {
-    return [=, random = std::mt19937(seed)](int, bool) mutable -> std::vector<int> {
+Network BadNetwork(double loss, double reordered, int jitterMs, unsigned seed,
+                   std::chrono::milliseconds length) {
+    using Clock = std::chrono::steady_clock;
+    return [=, random = std::mt19937(seed), begin = std::optional<Clock::time_point>()](
+               int, bool) mutable -> std::vector<int> {
+        if (!begin) begin = Clock::now();
+        if (Clock::now() - *begin > length) return {0};
         const auto chance = [&] { return std::uniform_real_distribution<>(0, 1)(random); };
         if (chance() < loss) return {};
         const int delay = static_cast<int>(chance() * jitterMs);

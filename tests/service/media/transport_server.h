@@ -27,8 +27,11 @@ namespace standin {
 // How a media packet fares on its way: the delay in ms of each copy that arrives. None: lost.
 using Network = std::function<std::vector<int>(int packetClass, bool isResend)>;
 
-// Loses, and delays by up to `jitterMs`, at random. Reordered packets come some 60 ms late.
-Network BadNetwork(double loss, double reordered, int jitterMs, unsigned seed);
+// Loses, and delays by up to `jitterMs`, at random. Reordered packets come some 60 ms late. It is
+// good again `length` after the first packet: where a clip ends, nothing follows the last packets
+// that would tell of their loss.
+Network BadNetwork(double loss, double reordered, int jitterMs, unsigned seed,
+                   std::chrono::milliseconds length = std::chrono::hours(1));
 
 class TransportServer {
 public:
