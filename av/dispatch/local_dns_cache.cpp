@@ -26,6 +26,7 @@ constexpr unsigned kDetectTimer = 0xffff0001;
 constexpr unsigned kRefreshMs = 180000;
 constexpr unsigned kDetectMs = 30000;
 constexpr std::chrono::milliseconds kMaxWait(2000);
+constexpr std::chrono::milliseconds kMaxWaitForBegin(500);
 constexpr size_t kMaxNames = 256;
 
 HostAddresses ResolveBySystem(const std::string& domain) {
@@ -67,9 +68,9 @@ struct LocalDNSCache::Lookup {
     std::condition_variable finished;
     bool isFinished = false;
 
-    bool Wait() {
+    bool Wait(std::chrono::milliseconds timeout) {
         std::unique_lock lock(mutex);
-        return finished.wait_for(lock, kMaxWait, [this] { return isFinished; });
+        return finished.wait_for(lock, timeout, [this] { return isFinished; });
     }
     void Finish() {
         {
@@ -132,10 +133,18 @@ HostAddresses LocalDNSCache::DNSResolve(const std::string& domain, bool* isFromC
                "[LocalDNSCache::DNSResolve], CACHE MISSED, domain: %s, going to DO SYNC DNS lookup",
                domain.c_str());
         if (IsOnTask(lookup->task)) RunLookup(domain, *lookup);
-        if (lookup->Wait()) {
-            GetDnsTasks().ResetDNSTaskTimeoutCount(lookup->task);
+        CVUMOTaskIO* task = lookup->task;
+        const bool isFinished = lookup->Wait(kMaxWaitForBegin);
+        if (!isFinished && !lookup->isClaimed) {
+            // It waits behind another name that gets no answer.
+            GetDnsTasks().IncDNSTaskTimeoutCount(task);
+            task = GetDnsTasks().GetDNSTask();
+            PostLookup(domain, lookup, task);
+        }
+        if (isFinished || lookup->Wait(kMaxWait - kMaxWaitForBegin)) {
+            GetDnsTasks().ResetDNSTaskTimeoutCount(task);
         } else {
-            GetDnsTasks().IncDNSTaskTimeoutCount(lookup->task);
+            GetDnsTasks().IncDNSTaskTimeoutCount(task);
             SetLookupUseless(domain, true);
             TV_LOG(ESYSLOG_WARNING,
                    "[LocalDNSCache::DNSResolve], DoLocalDNSResolve domain:%s timeout",
@@ -190,8 +199,13 @@ std::shared_ptr<LocalDNSCache::Lookup> LocalDNSCache::StartLookup(const std::str
         // Chosen under the lock: whoever finds the look-up in the table also reads its task.
         lookup->task = GetDnsTasks().GetDNSTask();
     }
-    PostToTask([this, domain, lookup] { RunLookup(domain, *lookup); }, lookup->task);
+    PostLookup(domain, lookup, lookup->task);
     return lookup;
+}
+
+void LocalDNSCache::PostLookup(const std::string& domain, const std::shared_ptr<Lookup>& lookup,
+                               CVUMOTaskIO* task) {
+    PostToTask([this, domain, lookup] { RunLookup(domain, *lookup); }, task);
 }
 
 void LocalDNSCache::RunLookup(const std::string& domain, Lookup& lookup) {

@@ -20,6 +20,8 @@
 #include "av/net/net_detector.h"
 #include "base/timer.h"
 
+class CVUMOTaskIO;
+
 namespace VUMO::AV {
 
 class LocalDNSCache : private CVUMOTimer {
@@ -64,6 +66,8 @@ private:
     void RefreshAll();
     // The look-up of the name that is under way, or a new one on a "dns-" thread.
     std::shared_ptr<Lookup> StartLookup(const std::string& domain);
+    void PostLookup(const std::string& domain, const std::shared_ptr<Lookup>& lookup,
+                    CVUMOTaskIO* task);
     void RunLookup(const std::string& domain, Lookup& lookup);
     void SetLookupUseless(const std::string& domain, bool isUseless);
     HostAddresses DoLocalDNSResolve(const std::string& domain);

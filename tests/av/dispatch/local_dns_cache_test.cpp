@@ -96,6 +96,17 @@ TEST_F(LocalDnsCacheTest, LooksANameUpOnceForAllWhoWait) {
     EXPECT_EQ(most, 1);
 }
 
+TEST_F(LocalDnsCacheTest, ANameWithoutAnAnswerHoldsNoOtherUp) {
+    std::promise<void> open;
+    cache.SetResolver([gate = open.get_future().share()](const std::string& domain) {
+        if (domain == "dead.test") gate.wait();
+        return HostAddresses{{"10.0.0.1", 2}};
+    });
+    cache.PreResolve("dead.test");
+    EXPECT_EQ(Ask("a.test"), "10.0.0.1 ");
+    open.set_value();
+}
+
 TEST_F(LocalDnsCacheTest, WaitsForAUselessResolverOnlyOnceWhenABackupIsKnown) {
     cache.UpdateBackupLine("a.test", {"10.0.0.9"});
     EXPECT_EQ(Ask("a.test"), "10.0.0.9 ");

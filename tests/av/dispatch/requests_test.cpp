@@ -78,8 +78,13 @@ TEST_F(StatisticsTest, StoresWhatEndsWithTheSdkForItsApplication) {
         world->setting.SetUserID("ann");
         world->InitResults(1);
         std::promise<void> busy;
-        world->collector.uploadIntervalMs = 60000;
-        PostToTask([gate = busy.get_future().share()] { gate.wait(); }, world->collector.GetTask());
+        auto& collector = world->collector;
+        PostToTask(
+            [&collector, gate = busy.get_future().share()] {
+                collector.uploadIntervalMs = 60000;
+                gate.wait();
+            },
+            collector.GetTask());
         world->collector.SetTaskStarted(9001, "Test", {{"key", std::string(20000, 'x')}});
         world->collector.SetTaskFinished(9001, 0, "");
         world->Uninit();
