@@ -8,10 +8,10 @@
 
 #include <atomic>
 
-#include "facade/callback_center.h"
 #include "facade/current_user.h"
 #include "facade/main_task.h"
 #include "facade/room_object.h"
+#include "facade/tivora_callback_center.h"
 #include "facade/video_talk.h"
 #include "tivora/room_callback.h"
 

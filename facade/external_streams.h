@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "facade/callback_center.h"
+#include "facade/tivora_callback_center.h"
 
 namespace VUMO::TIVORA {
 

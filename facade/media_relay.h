@@ -5,9 +5,9 @@
 #include <optional>
 #include <string>
 
-#include "facade/callback_center.h"
 #include "facade/plays.h"
 #include "facade/snapshots.h"
+#include "facade/tivora_callback_center.h"
 
 namespace VUMO::TIVORA {
 

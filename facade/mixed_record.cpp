@@ -78,7 +78,7 @@ bool Contains(const std::vector<AV::MixInputStreamConfig>& inputs, const std::st
     });
 }
 
-AV::MixedRecord& Mixer() {
+AV::MixContents& Mixer() {
     return AV::GetAVApiImpl()->Mix();
 }
 

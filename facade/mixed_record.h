@@ -8,9 +8,9 @@
 #include <vector>
 
 #include "av/live/mix_config.h"
-#include "facade/callback_center.h"
 #include "facade/external_streams.h"
 #include "facade/plays.h"
+#include "facade/tivora_callback_center.h"
 #include "tivora/tivora_types.h"
 
 namespace VUMO::TIVORA {

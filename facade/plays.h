@@ -9,9 +9,9 @@
 
 #include "av/live/extra_play_info.h"
 #include "av/live/fragile_resource_setter.h"
-#include "facade/callback_center.h"
 #include "facade/main_task.h"
 #include "facade/play_table.h"
+#include "facade/tivora_callback_center.h"
 
 namespace VUMO::TIVORA {
 

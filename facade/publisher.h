@@ -7,10 +7,10 @@
 #include <vector>
 
 #include "av/live/fragile_resource_setter.h"
-#include "facade/callback_center.h"
 #include "facade/main_task.h"
 #include "facade/room_login.h"
 #include "facade/room_object.h"
+#include "facade/tivora_callback_center.h"
 
 namespace VUMO::TIVORA {
 

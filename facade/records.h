@@ -5,10 +5,10 @@
 #include <string>
 #include <vector>
 
-#include "facade/callback_center.h"
 #include "facade/external_streams.h"
 #include "facade/mixed_record.h"
 #include "facade/plays.h"
+#include "facade/tivora_callback_center.h"
 #include "tivora/tivora_types.h"
 
 namespace VUMO::TIVORA {

@@ -7,10 +7,10 @@
 #include <string>
 #include <utility>
 
-#include "facade/callback_center.h"
 #include "facade/current_user.h"
 #include "facade/main_task.h"
 #include "facade/room_object.h"
+#include "facade/tivora_callback_center.h"
 
 namespace VUMO::TIVORA {
 

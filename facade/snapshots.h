@@ -9,10 +9,10 @@
 #include <vector>
 
 #include "base/timer.h"
-#include "facade/callback_center.h"
 #include "facade/jpeg_file.h"
 #include "facade/mixed_record.h"
 #include "facade/plays.h"
+#include "facade/tivora_callback_center.h"
 
 namespace VUMO::TIVORA {
 

@@ -6,10 +6,10 @@
 #include <string>
 #include <vector>
 
-#include "facade/callback_center.h"
 #include "facade/main_task.h"
 #include "facade/open_requests.h"
 #include "facade/room_object.h"
+#include "facade/tivora_callback_center.h"
 
 namespace VUMO::TIVORA {
 

@@ -14,8 +14,8 @@
 
 #include "base/json.h"
 #include "base/time_util.h"
-#include "room/callback_center.h"
 #include "room/push_commands.h"
+#include "room/room_callback_center.h"
 #include "room/room_request.h"
 
 namespace VUMO::ROOM {

@@ -18,7 +18,7 @@
 #include "base/signal.h"
 #include "base/task_io.h"
 #include "room/room_sessions.h"
-#include "room/setting.h"
+#include "room/room_setting.h"
 #include "tivora/room.h"
 
 namespace VUMO::ROOM {

@@ -12,7 +12,7 @@
 #include "room/room_answers.h"
 #include "room/room_info.h"
 #include "room/room_json.h"
-#include "room/setting.h"
+#include "room/room_setting.h"
 
 namespace VUMO::ROOM {
 

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "kernel/module/push/push_client.h"
-#include "room/setting.h"
+#include "room/room_setting.h"
 
 namespace VUMO::ROOM {
 

@@ -20,11 +20,11 @@
 #include "room/reliable_messages.h"
 #include "room/room_feature.h"
 #include "room/room_messages.h"
+#include "room/room_setting.h"
 #include "room/room_show_callback.h"
 #include "room/room_signals.h"
 #include "room/room_streams.h"
 #include "room/room_users.h"
-#include "room/setting.h"
 
 namespace VUMO::ROOM {
 

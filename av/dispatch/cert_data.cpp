@@ -5,9 +5,9 @@
 #include <openssl/x509v3.h>
 
 #include "av/dispatch/config_query.h"
+#include "av/settings/av_callback_center.h"
 #include "av/settings/av_context.h"
-#include "av/settings/callback_center.h"
-#include "av/settings/setting.h"
+#include "av/settings/av_setting.h"
 #include "base/log.h"
 
 namespace VUMO::AV {

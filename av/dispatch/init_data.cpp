@@ -4,9 +4,9 @@
 
 #include "av/dispatch/service_probes.h"
 #include "av/net/http_center.h"
+#include "av/settings/av_callback_center.h"
 #include "av/settings/av_context.h"
-#include "av/settings/callback_center.h"
-#include "av/settings/setting.h"
+#include "av/settings/av_setting.h"
 #include "base/log.h"
 #include "base/task_io.h"
 #include "base/time_util.h"

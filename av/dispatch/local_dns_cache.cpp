@@ -7,9 +7,9 @@
 
 #include "av/net/net_monitor.h"
 #include "av/settings/av_context.h"
+#include "av/settings/av_setting.h"
 #include "av/settings/dns_task_pool.h"
 #include "av/settings/service_values.h"
-#include "av/settings/setting.h"
 #include "av/settings/task_runner.h"
 #include "base/log.h"
 #include "base/names.h"

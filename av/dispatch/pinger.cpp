@@ -5,9 +5,9 @@
 
 #include "av/dispatch/vumo_dns.h"
 #include "av/settings/av_context.h"
+#include "av/settings/av_setting.h"
 #include "av/settings/av_signals.h"
 #include "av/settings/dns_task_pool.h"
-#include "av/settings/setting.h"
 #include "av/settings/task_runner.h"
 #include "av/settings/version.h"
 #include "base/ids.h"

@@ -5,7 +5,7 @@
 #include "av/dispatch/config_query.h"
 #include "av/dispatch/init_data.h"
 #include "av/settings/av_context.h"
-#include "av/settings/setting.h"
+#include "av/settings/av_setting.h"
 #include "base/log.h"
 
 namespace VUMO::AV {

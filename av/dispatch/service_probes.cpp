@@ -5,7 +5,7 @@
 #include "av/net/http_center.h"
 #include "av/net/service_request.h"
 #include "av/settings/av_context.h"
-#include "av/settings/setting.h"
+#include "av/settings/av_setting.h"
 #include "base/json.h"
 #include "base/log.h"
 #include "base/names.h"

@@ -7,7 +7,7 @@
 #include "av/dispatch/url_template.h"
 #include "av/net/log_url.h"
 #include "av/settings/av_context.h"
-#include "av/settings/setting.h"
+#include "av/settings/av_setting.h"
 #include "base/log.h"
 #include "base/names.h"
 

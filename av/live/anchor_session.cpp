@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "av/dispatch/host_lookup.h"
+#include "av/dispatch/known_hosts.h"
 #include "av/dispatch/url_template.h"
 #include "av/live/live_log.h"
 #include "av/live/stream_records.h"

@@ -20,18 +20,18 @@
 #include "av/live/external_sources.h"
 #include "av/live/live_show.h"
 #include "av/live/log_uploader.h"
-#include "av/live/mixed_record.h"
+#include "av/live/mix_contents.h"
 #include "av/live/service_wiring.h"
 #include "av/live/stream_operations.h"
 #include "av/net/http_center.h"
 #include "av/net/net_monitor.h"
+#include "av/settings/av_callback_center.h"
 #include "av/settings/av_context.h"
+#include "av/settings/av_setting.h"
 #include "av/settings/av_signals.h"
-#include "av/settings/callback_center.h"
 #include "av/settings/comp_center.h"
 #include "av/settings/dns_task_pool.h"
 #include "av/settings/local_pattern.h"
-#include "av/settings/setting.h"
 #include "base/ref_count.h"
 #include "base/ref_ptr.h"
 #include "base/task_io.h"
@@ -60,7 +60,7 @@ public:
     // The parts. Any thread may ask for them; their headers say who may call what.
     StreamOperations& Streams() { return m_streams; }
     AvRecords& Records() { return m_records; }
-    MixedRecord& Mix() { return m_mix; }
+    MixContents& Mix() { return m_mix; }
     ExternalSources& External() { return m_external; }
     DecodedMedia& Media() { return m_media; }
     AvConfig& Config() { return m_config; }
@@ -103,7 +103,7 @@ private:
 
     AvRecords m_records;
     StreamOperations m_streams;
-    MixedRecord m_mix;
+    MixContents m_mix;
     ExternalSources m_external;
     DecodedMedia m_media;
     AvConfig m_config;

@@ -3,7 +3,7 @@
 #include "av/live/engine_notices.h"
 #include "av/live/live_log.h"
 #include "av/live/live_show.h"
-#include "av/settings/callback_center.h"
+#include "av/settings/av_callback_center.h"
 #include "av/settings/task_runner.h"
 #include "base/names.h"
 

@@ -4,7 +4,7 @@
 
 #include "av/live/live_log.h"
 #include "av/net/log_url.h"
-#include "av/settings/callback_center.h"
+#include "av/settings/av_callback_center.h"
 #include "av/settings/task_runner.h"
 
 namespace VUMO::AV {

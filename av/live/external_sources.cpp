@@ -2,8 +2,8 @@
 
 #include "av/live/av_records.h"
 #include "av/live/live_log.h"
-#include "av/live/mixed_record.h"
-#include "av/settings/callback_center.h"
+#include "av/live/mix_contents.h"
+#include "av/settings/av_callback_center.h"
 #include "av/settings/task_runner.h"
 
 namespace VUMO::AV {
@@ -27,7 +27,7 @@ int EngineChannel(int index) {
 }  // namespace
 
 ExternalSources::ExternalSources(EngineOwner& engine, const AvRecords& records,
-                                 const MixedRecord& mix, CallbackCenter& callbacks)
+                                 const MixContents& mix, CallbackCenter& callbacks)
     : m_engine(engine), m_records(records), m_mix(mix), m_callbacks(callbacks) {}
 
 bool ExternalSources::StartExternalVideoPlay(int index, const std::string& streamID) {

@@ -16,11 +16,11 @@ namespace VUMO::AV {
 
 class AvRecords;
 class CallbackCenter;
-class MixedRecord;
+class MixContents;
 
 class ExternalSources {
 public:
-    ExternalSources(EngineOwner& engine, const AvRecords& records, const MixedRecord& mix,
+    ExternalSources(EngineOwner& engine, const AvRecords& records, const MixContents& mix,
                     CallbackCenter& callbacks);
 
     // False: there is no such index. The source follows by OnExternalMediaDataSource, after the
@@ -44,7 +44,7 @@ private:
 
     EngineOwner& m_engine;
     const AvRecords& m_records;
-    const MixedRecord& m_mix;
+    const MixContents& m_mix;
     CallbackCenter& m_callbacks;
 
     mutable std::mutex m_mutex;  // for readers on other threads

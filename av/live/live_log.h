@@ -2,8 +2,8 @@
 #pragma once
 
 #include "av/settings/av_context.h"
+#include "av/settings/av_setting.h"
 #include "av/settings/log_writer.h"
-#include "av/settings/setting.h"
 #include "base/log.h"
 
 // Also on the console, for the application's developer, when he asked for it.

@@ -5,7 +5,7 @@
 #include "av/dispatch/url_template.h"
 #include "av/live/live_log.h"
 #include "av/net/log_url.h"
-#include "av/settings/callback_center.h"
+#include "av/settings/av_callback_center.h"
 #include "av/settings/task_runner.h"
 #include "base/names.h"
 #include "base/queue_runner.h"

@@ -4,12 +4,12 @@
 #include <cstdint>
 #include <cstring>
 
-#include "av/dispatch/host_lookup.h"
+#include "av/dispatch/known_hosts.h"
 #include "av/live/live_log.h"
 #include "av/net/http_center.h"
 #include "av/net/log_url.h"
 #include "av/settings/av_context.h"
-#include "av/settings/setting.h"
+#include "av/settings/av_setting.h"
 #include "base/names.h"
 #include "base/task_io.h"
 

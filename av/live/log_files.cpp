@@ -5,8 +5,8 @@
 
 #include <algorithm>
 
+#include "av/settings/av_setting.h"
 #include "av/settings/log_writer.h"
-#include "av/settings/setting.h"
 #include "base/file.h"
 #include "base/log.h"
 #include "tivora/av.h"

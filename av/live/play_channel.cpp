@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "av/dispatch/host_lookup.h"
+#include "av/dispatch/known_hosts.h"
 #include "av/live/live_log.h"
 #include "av/net/log_url.h"
 #include "av/settings/av_signals.h"

@@ -1,7 +1,7 @@
 #include "av/live/play_reports.h"
 
 #include "av/live/live_log.h"
-#include "av/settings/callback_center.h"
+#include "av/settings/av_callback_center.h"
 #include "av/settings/task_runner.h"
 #include "base/names.h"
 #include "kernel/module/datacollector/data_collector.h"

@@ -3,11 +3,11 @@
 #include <cstdio>
 #include <utility>
 
-#include "av/dispatch/host_lookup.h"
+#include "av/dispatch/known_hosts.h"
 #include "av/dispatch/url_template.h"
 #include "av/live/live_log.h"
 #include "av/net/log_url.h"
-#include "av/settings/callback_center.h"
+#include "av/settings/av_callback_center.h"
 #include "base/ids.h"
 #include "base/names.h"
 #include "base/time_util.h"

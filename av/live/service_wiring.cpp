@@ -2,8 +2,8 @@
 
 #include "av/dispatch/vumo_dns.h"
 #include "av/live/live_log.h"
+#include "av/settings/av_callback_center.h"
 #include "av/settings/av_signals.h"
-#include "av/settings/callback_center.h"
 #include "av/settings/local_pattern.h"
 #include "av/settings/task_runner.h"
 #include "base/ids.h"

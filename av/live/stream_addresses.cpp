@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "av/dispatch/host_lookup.h"
+#include "av/dispatch/known_hosts.h"
 #include "av/dispatch/vumo_dns.h"
 #include "av/net/log_url.h"
 #include "av/settings/av_context.h"

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "av/dispatch/host_lookup.h"
+#include "av/dispatch/known_hosts.h"
 #include "av/dispatch/url_template.h"
 #include "av/settings/av_context.h"
+#include "av/settings/av_setting.h"
 #include "av/settings/service_values.h"
-#include "av/settings/setting.h"
 #include "base/encoding.h"
 #include "base/log.h"
 #include "base/names.h"

@@ -7,7 +7,7 @@
 #include "av/net/service_request.h"
 #include "av/net/tls_context.h"
 #include "av/settings/av_context.h"
-#include "av/settings/setting.h"
+#include "av/settings/av_setting.h"
 #include "base/log.h"
 #include "base/system.h"
 #include "base/url.h"

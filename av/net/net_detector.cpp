@@ -1,8 +1,8 @@
 #include "av/net/net_detector.h"
 
 #include "av/settings/av_context.h"
+#include "av/settings/av_setting.h"
 #include "av/settings/dns_task_pool.h"
-#include "av/settings/setting.h"
 #include "av/settings/task_runner.h"
 #include "base/log.h"
 #include "base/names.h"

@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <string>
 
-#include "av/settings/setting.h"
+#include "av/settings/av_setting.h"
 
 // Appends the fields that identify the application and prove its signature to a JSON object, for
 // the caller to add its own after them. Null sessionSecret: the member is left out.

@@ -2,12 +2,12 @@
 
 #include <atomic>
 
+#include "av/settings/av_callback_center.h"
+#include "av/settings/av_setting.h"
 #include "av/settings/av_signals.h"
-#include "av/settings/callback_center.h"
 #include "av/settings/comp_center.h"
 #include "av/settings/dns_task_pool.h"
 #include "av/settings/local_pattern.h"
-#include "av/settings/setting.h"
 
 namespace VUMO::AV {
 namespace {

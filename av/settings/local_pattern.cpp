@@ -7,9 +7,9 @@
 #include <filesystem>
 
 #include "av/settings/av_context.h"
+#include "av/settings/av_setting.h"
 #include "av/settings/pattern_cipher.h"
 #include "av/settings/service_values.h"
-#include "av/settings/setting.h"
 #include "av/settings/task_runner.h"
 #include "base/file.h"
 #include "base/log.h"

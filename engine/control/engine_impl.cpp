@@ -106,7 +106,7 @@ int CEngineImpl::Start(EngineMode mode) {
     GetEngineConfig().SetConfig(("max_channels=" + std::to_string(count)).c_str());
     Log("[INFO] engine -- create max channels:%d\n", count);
     for (int i = 0; i < count; ++i) {
-        m_channels.push_back(std::make_unique<CPlayChannel>(i, mode, m_receivers, m_mixed));
+        m_channels.push_back(std::make_unique<CStreamChannel>(i, mode, m_receivers, m_mixed));
         m_channels.back()->AddTo(m_graph);
     }
     for (int i = 0; i < GetExternalChannelCount(); ++i) {
@@ -148,7 +148,7 @@ int CEngineImpl::Stop() {
     return 0;
 }
 
-CPlayChannel* CEngineImpl::Channel(int index) const {
+CStreamChannel* CEngineImpl::Channel(int index) const {
     return index >= 0 && size_t(index) < m_channels.size() ? m_channels[index].get() : nullptr;
 }
 
@@ -357,7 +357,7 @@ int CEngineImpl::OnTick() {
 void CEngineImpl::WriteSoundLevels() {
     std::vector<CSoundLevels::Level> levels;
     for (const int index : m_receivers.PlayingChannels()) {
-        CPlayChannel* channel = Channel(index);
+        CStreamChannel* channel = Channel(index);
         if (!channel) continue;
         levels.push_back({.streamId = channel->Source().GetStreamId().value_or("null"),
                           .peak = channel->Mix()->Sound().TakeSoundLevel()});

@@ -7,9 +7,9 @@
 #include "engine/control/engine.h"
 #include "engine/control/engine_receivers.h"
 #include "engine/control/external_channel.h"
-#include "engine/control/mixed_record.h"
+#include "engine/control/mix_channel.h"
 #include "engine/control/module_graph.h"
-#include "engine/control/play_channel.h"
+#include "engine/control/stream_channel.h"
 #include "engine/framework/engine_context.h"
 
 namespace AVE {
@@ -67,7 +67,7 @@ public:
     int ResumeRecord() override;
 
 private:
-    CPlayChannel* Channel(int index) const;
+    CStreamChannel* Channel(int index) const;
     CExternalChannel* External(int index) const;
     // Of a play channel or an external one; null for others, and while stopped.
     CNetSrcProxy* Source(int channel) const;
@@ -84,8 +84,8 @@ private:
     CEngineContext m_context;
     CModuleGraph m_graph{m_context};
     CChannelAudio m_channelAudio;
-    CMixedRecord m_mixed{m_receivers};
-    std::vector<std::unique_ptr<CPlayChannel>> m_channels;       // empty while stopped
+    CMixChannel m_mixed{m_receivers};
+    std::vector<std::unique_ptr<CStreamChannel>> m_channels;     // empty while stopped
     std::vector<std::unique_ptr<CExternalChannel>> m_externals;  // the same
 };
 

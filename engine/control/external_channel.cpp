@@ -8,7 +8,7 @@ constexpr int kAudioBitrate = 128000;
 }  // namespace
 
 CExternalChannel::CExternalChannel(int index, EngineMode mode, CEngineReceivers& receivers,
-                                   CMixedRecord& mixed)
+                                   CMixChannel& mixed)
     : m_index(index),
       m_records(mode != EngineMode::MixAndRecord),
       m_mixes(IsMixing(mode)),

@@ -2,7 +2,7 @@
 
 #include "engine/audio/audio_encode_module.h"
 #include "engine/codec/video/video_enc_proxy.h"
-#include "engine/control/mixed_record.h"
+#include "engine/control/mix_channel.h"
 #include "engine/control/net_src_proxy.h"
 #include "engine/control/record_target.h"
 #include "engine/modules/net-src/external-src/audio_transfer.h"
@@ -15,7 +15,7 @@ namespace AVE {
 // Driven by the engine's caller.
 class CExternalChannel final : private CRecordTarget::IFeed {
 public:
-    CExternalChannel(int index, EngineMode mode, CEngineReceivers& receivers, CMixedRecord& mixed);
+    CExternalChannel(int index, EngineMode mode, CEngineReceivers& receivers, CMixChannel& mixed);
 
     void AddTo(CModuleGraph& graph);
 
@@ -32,7 +32,7 @@ private:
     const int m_index;
     const bool m_records;
     const bool m_mixes;
-    CMixedRecord& m_mixed;
+    CMixChannel& m_mixed;
     CRecordTarget m_target;
     CEnc m_audioEncoder;
     CVideoEncProxy m_videoEncoder;

@@ -6,7 +6,7 @@
 #include "engine/control/module_graph.h"
 #include "engine/control/record_decoder.h"
 #include "engine/control/record_target.h"
-#include "engine/record/rtp_parser.h"
+#include "engine/record/record_input.h"
 
 namespace AVE {
 

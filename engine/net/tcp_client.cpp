@@ -14,7 +14,7 @@
 
 #include "engine/framework/log.h"
 #include "engine/framework/tick_ms.h"
-#include "engine/net/host_lookup.h"
+#include "engine/net/ipv4_resolver.h"
 #include "engine/net/net_quality.h"
 #include "engine/net/recv_buffer.h"
 

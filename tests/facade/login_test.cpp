@@ -1,7 +1,7 @@
 // Initialisation, users and the road into a room.
 
+#include "av/settings/av_callback_center.h"
 #include "av/settings/av_context.h"
-#include "av/settings/callback_center.h"
 #include "facade/application.h"
 
 using namespace VUMO::TIVORA;

@@ -1,8 +1,8 @@
 // Publishing through the exported functions. The engine can't send yet, so that the tests report in
 // its place that a stream has begun.
 
+#include "av/settings/av_callback_center.h"
 #include "av/settings/av_context.h"
-#include "av/settings/callback_center.h"
 #include "av/settings/task_runner.h"
 #include "facade/application.h"
 

@@ -4,8 +4,8 @@
 
 #include <future>
 
+#include "av/settings/av_callback_center.h"
 #include "av/settings/av_context.h"
-#include "av/settings/callback_center.h"
 #include "av/settings/task_runner.h"
 #include "facade/application.h"
 #include "support/decode_errors.h"

@@ -7,7 +7,7 @@
 #include "engine/framework/log.h"
 #include "engine/modules/net-src/rtmp-src/flv_demuxer.h"
 #include "engine/modules/net-src/rtmp-src/flv_parser.h"
-#include "engine/record/rtp_parser.h"
+#include "engine/record/record_input.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     AVE::SetLogCallback([](int, const char*) {});

@@ -4,13 +4,13 @@
 #include <filesystem>
 #include <string>
 
+#include "av/settings/av_callback_center.h"
 #include "av/settings/av_context.h"
+#include "av/settings/av_setting.h"
 #include "av/settings/av_signals.h"
-#include "av/settings/callback_center.h"
 #include "av/settings/comp_center.h"
 #include "av/settings/dns_task_pool.h"
 #include "av/settings/local_pattern.h"
-#include "av/settings/setting.h"
 #include "av/settings/task_runner.h"
 #include "base/ref_count.h"
 #include "base/ref_ptr.h"

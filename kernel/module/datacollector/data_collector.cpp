@@ -9,7 +9,7 @@
 #include <iterator>
 
 #include "av/settings/av_context.h"
-#include "av/settings/setting.h"
+#include "av/settings/av_setting.h"
 #include "av/settings/version.h"
 #include "base/ids.h"
 #include "base/log.h"

@@ -5,7 +5,7 @@
 
 #include "av/net/http_center.h"
 #include "av/settings/av_context.h"
-#include "av/settings/setting.h"
+#include "av/settings/av_setting.h"
 #include "base/ref_ptr.h"
 
 namespace VUMO::AV {

@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "av/settings/setting.h"
+#include "av/settings/av_setting.h"
 #include "kernel/module/datacollector/speed_samples.h"
 
 namespace VUMO::AV {

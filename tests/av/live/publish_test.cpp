@@ -2,8 +2,8 @@
 // servers goes on until it is stopped, and nobody hears that it has begun.
 
 #include "av/settings/av_context.h"
+#include "av/settings/av_setting.h"
 #include "av/settings/av_signals.h"
-#include "av/settings/setting.h"
 #include "av/settings/task_runner.h"
 #include "av_application.h"
 #include "base/json.h"

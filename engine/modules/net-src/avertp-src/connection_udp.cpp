@@ -10,7 +10,7 @@
 #include <cstring>
 
 #include "engine/framework/log.h"
-#include "engine/net/host_lookup.h"
+#include "engine/net/ipv4_resolver.h"
 
 namespace AVE {
 namespace {

@@ -1,4 +1,4 @@
-#include "room/callback_center.h"
+#include "room/room_callback_center.h"
 
 #include "av/settings/av_context.h"
 #include "av/settings/task_runner.h"

@@ -20,11 +20,11 @@ namespace AVE {
 // It lives as long as the engine: canvas, layout and encoder settings may be made before a start
 // and stay across stops. Only its modules run and end with the engine's graph.
 // Driven by the engine's caller.
-class CMixedRecord final : private CRecordTarget::IFeed {
+class CMixChannel final : private CRecordTarget::IFeed {
 public:
     static constexpr int kChannel = -1;
 
-    explicit CMixedRecord(CEngineReceivers& receivers);
+    explicit CMixChannel(CEngineReceivers& receivers);
 
     // The clock begins anew. `afterTick` runs on its thread once every 20 ms.
     void AddTo(CModuleGraph& graph, MemberDelegate<int()> afterTick);

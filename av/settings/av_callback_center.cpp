@@ -1,4 +1,4 @@
-#include "av/settings/callback_center.h"
+#include "av/settings/av_callback_center.h"
 
 #include "av/settings/engine_setting.h"
 #include "av/settings/task_runner.h"

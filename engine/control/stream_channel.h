@@ -2,7 +2,7 @@
 
 #include <optional>
 
-#include "engine/control/mixed_record.h"
+#include "engine/control/mix_channel.h"
 #include "engine/control/net_src_proxy.h"
 #include "engine/control/play_mix.h"
 #include "engine/control/play_record.h"
@@ -12,9 +12,9 @@ namespace AVE {
 
 // One play channel: pulls a stream, and records it as it arrives, gives it to the mix, or both, as
 // the engine's mode wants. Driven by the engine's caller.
-class CPlayChannel {
+class CStreamChannel {
 public:
-    CPlayChannel(int index, EngineMode mode, CEngineReceivers& receivers, CMixedRecord& mixed);
+    CStreamChannel(int index, EngineMode mode, CEngineReceivers& receivers, CMixChannel& mixed);
 
     void AddTo(CModuleGraph& graph);
     // After the graph's start.
@@ -31,7 +31,7 @@ private:
     void ConnectSource(CEngineReceivers& receivers);
 
     const int m_index;
-    CMixedRecord& m_mixed;
+    CMixChannel& m_mixed;
     std::optional<CPlayRecord> m_record;
     std::optional<CPlayMix> m_mix;
     CForkModule<2> m_videoFork{"vfork"};

@@ -1,4 +1,4 @@
-#include "av/dispatch/host_lookup.h"
+#include "av/dispatch/known_hosts.h"
 
 #include <algorithm>
 #include <memory>

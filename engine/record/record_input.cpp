@@ -1,4 +1,4 @@
-#include "engine/record/rtp_parser.h"
+#include "engine/record/record_input.h"
 
 #include <algorithm>
 #include <utility>

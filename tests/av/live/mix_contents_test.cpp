@@ -1,4 +1,4 @@
-#include "av/live/mixed_record.h"
+#include "av/live/mix_contents.h"
 
 #include <gtest/gtest.h>
 
@@ -60,7 +60,7 @@ protected:
     test::FakeEngine* engine = nullptr;
     EngineOwner owner;
     int stops = 0;
-    MixedRecord mix{owner, [this] { ++stops; }};
+    MixContents mix{owner, [this] { ++stops; }};
     const MixOutputConfig output{.fps = 15,
                                  .width = 640,
                                  .height = 360,

@@ -1,11 +1,11 @@
-#include "engine/control/play_channel.h"
+#include "engine/control/stream_channel.h"
 
 #include "engine/framework/tick_ms.h"
 
 namespace AVE {
 
-CPlayChannel::CPlayChannel(int index, EngineMode mode, CEngineReceivers& receivers,
-                           CMixedRecord& mixed)
+CStreamChannel::CStreamChannel(int index, EngineMode mode, CEngineReceivers& receivers,
+                               CMixChannel& mixed)
     : m_index(index), m_mixed(mixed), m_lastQueryMs(GetTickMs()) {
     ConnectSource(receivers);
     using Notices = CPlayRecord::Notices;
@@ -17,7 +17,7 @@ CPlayChannel::CPlayChannel(int index, EngineMode mode, CEngineReceivers& receive
                       [&mixed](const MediaFrame& nalu) { mixed.PushSideInfo(nalu); });
 }
 
-void CPlayChannel::ConnectSource(CEngineReceivers& receivers) {
+void CStreamChannel::ConnectSource(CEngineReceivers& receivers) {
     NetSourceCallbacks callbacks;
     callbacks.playStarted = [this, &receivers](const char* url, uint64_t userValue, const char*,
                                                SourceType) {
@@ -37,7 +37,7 @@ void CPlayChannel::ConnectSource(CEngineReceivers& receivers) {
     m_source.SetCallbacks(callbacks);
 }
 
-void CPlayChannel::AddTo(CModuleGraph& graph) {
+void CStreamChannel::AddTo(CModuleGraph& graph) {
     graph.Add(m_source);
     if (m_mix) m_mix->AddTo(graph);
     if (m_record) m_record->AddTo(graph);
@@ -66,12 +66,12 @@ void CPlayChannel::AddTo(CModuleGraph& graph) {
     }
 }
 
-void CPlayChannel::Prepare() {
+void CStreamChannel::Prepare() {
     if (m_record) m_record->Parser().Stop();  // nothing is copied until a record begins
     if (m_mix) m_mix->Sound().Configure(0, 0);
 }
 
-void CPlayChannel::GetPlayOutStatus(PlayOutStatus& status) {
+void CStreamChannel::GetPlayOutStatus(PlayOutStatus& status) {
     const uint32_t now = GetTickMs();
     status.sinceLastQueryMs = now == m_lastQueryMs ? 100 : int(now - m_lastQueryMs);
     m_lastQueryMs = now;

@@ -1,4 +1,4 @@
-#include "av/settings/callback_center.h"
+#include "av/settings/av_callback_center.h"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>

@@ -1,4 +1,4 @@
-#include "room/setting.h"
+#include "room/room_setting.h"
 
 #include <atomic>
 #include <utility>

@@ -1,4 +1,4 @@
-#include "facade/callback_center.h"
+#include "facade/tivora_callback_center.h"
 
 namespace VUMO::TIVORA {
 namespace {

@@ -1,4 +1,4 @@
-#include "av/settings/setting.h"
+#include "av/settings/av_setting.h"
 
 #include <algorithm>
 #include <ctime>

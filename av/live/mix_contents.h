@@ -17,9 +17,9 @@
 
 namespace VUMO::AV {
 
-class MixedRecord {
+class MixContents {
 public:
-    MixedRecord(EngineOwner& engine, std::function<void()> stopEngine);
+    MixContents(EngineOwner& engine, std::function<void()> stopEngine);
 
     // A new output stops the engine: start it again in a mode that mixes.
     void SetOutput(const MixOutputConfig& output, const ImageWatermarkConfig& watermark);

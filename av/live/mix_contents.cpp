@@ -1,4 +1,4 @@
-#include "av/live/mixed_record.h"
+#include "av/live/mix_contents.h"
 
 #include "av/live/live_log.h"
 #include "av/settings/task_runner.h"
@@ -46,10 +46,10 @@ int ChannelCount() {
 
 }  // namespace
 
-MixedRecord::MixedRecord(EngineOwner& engine, std::function<void()> stopEngine)
+MixContents::MixContents(EngineOwner& engine, std::function<void()> stopEngine)
     : m_engine(engine), m_stopEngine(std::move(stopEngine)) {}
 
-void MixedRecord::ConfigureNewEngine() {
+void MixContents::ConfigureNewEngine() {
     m_output = {};
     m_watermark = {};
     HandleEngineStop();
@@ -58,14 +58,14 @@ void MixedRecord::ConfigureNewEngine() {
 }
 
 // Its next run begins with every channel at full volume.
-void MixedRecord::HandleEngineStop() {
+void MixContents::HandleEngineStop() {
     m_inputs.clear();
     m_hidden.clear();
 }
 
 // --- Picture ---
 
-void MixedRecord::SetOutput(const MixOutputConfig& output, const ImageWatermarkConfig& watermark) {
+void MixContents::SetOutput(const MixOutputConfig& output, const ImageWatermarkConfig& watermark) {
     if (!m_engine.Exists()) return;
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [VumoAVApiImpl::SetMixStreamRecordConfig] %d x %d, fps:%d, video "
@@ -95,13 +95,13 @@ void MixedRecord::SetOutput(const MixOutputConfig& output, const ImageWatermarkC
     DrawWatermark();  // in any case: it is scaled to the canvas
 }
 
-void MixedRecord::SetWatermark(const ImageWatermarkConfig& watermark) {
+void MixContents::SetWatermark(const ImageWatermarkConfig& watermark) {
     if (watermark == m_watermark) return;
     m_watermark = watermark;
     DrawWatermark();
 }
 
-void MixedRecord::DrawWatermark() {
+void MixContents::DrawWatermark() {
     const ImageWatermarkConfig& mark = m_watermark;
     const bool isShown = !mark.path.empty() && mark.width > 0 && mark.height > 0;
     TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::UpdateImageWatermarkConfig], %s",
@@ -117,7 +117,7 @@ void MixedRecord::DrawWatermark() {
 
 // --- Inputs ---
 
-void MixedRecord::SetInputs(const std::vector<MixInputStreamConfig>& inputs) {
+void MixContents::SetInputs(const std::vector<MixInputStreamConfig>& inputs) {
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [VumoAVApiImpl::SetMixInputStreamRecordConfig] nInputStreamCount:%zu",
            inputs.size());
@@ -139,7 +139,7 @@ void MixedRecord::SetInputs(const std::vector<MixInputStreamConfig>& inputs) {
 }
 
 // Pictures and labels cost time: what has not changed stays.
-void MixedRecord::Place(int channel, const MixInputStreamConfig& input) {
+void MixContents::Place(int channel, const MixInputStreamConfig& input) {
     const auto former = m_inputs.find(channel);
     if (former != m_inputs.end() && former->second == input) return;
     TV_LOG(ESYSLOG_NOTICE,
@@ -171,7 +171,7 @@ void MixedRecord::Place(int channel, const MixInputStreamConfig& input) {
     });
 }
 
-void MixedRecord::Hide(int channel) {
+void MixContents::Hide(int channel) {
     m_hidden.insert(channel);
     m_engine.Use("SetMixInputStreamRecordConfig", [&](auto& engine) {
         engine.SetPlayVolume(0, channel);
@@ -181,7 +181,7 @@ void MixedRecord::Hide(int channel) {
 
 // --- Sound and clock ---
 
-void MixedRecord::SetPlayVolume(int volume, int channel) {
+void MixContents::SetPlayVolume(int volume, int channel) {
     RunOnMainTask([this, volume, channel] {
         TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::SetPlayVolume] volumne %d, channesl %d",
                volume, channel);
@@ -196,7 +196,7 @@ void MixedRecord::SetPlayVolume(int volume, int channel) {
     });
 }
 
-bool MixedRecord::PauseRecord() {
+bool MixContents::PauseRecord() {
     int result = -1;
     RunOnMainTaskAndWait([&] {
         result = m_engine.Use("VumoAVApiImpl::PauseRecord",
@@ -205,7 +205,7 @@ bool MixedRecord::PauseRecord() {
     return result == 0;
 }
 
-bool MixedRecord::ResumeRecord() {
+bool MixContents::ResumeRecord() {
     int result = -1;
     RunOnMainTaskAndWait([&] {
         result = m_engine.Use("VumoAVApiImpl::ResumeRecord",
@@ -214,7 +214,7 @@ bool MixedRecord::ResumeRecord() {
     return result == 0;
 }
 
-bool MixedRecord::SetAudioBitrate(int bitrate) {
+bool MixContents::SetAudioBitrate(int bitrate) {
     RunOnMainTask([this, bitrate] {
         TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetAudioBitrate] %d", bitrate);
         m_engine.Use("VumoAVApiImpl::SetAudioBitrate",
@@ -223,7 +223,7 @@ bool MixedRecord::SetAudioBitrate(int bitrate) {
     return true;
 }
 
-void MixedRecord::SetFontFile(const std::string& path) {
+void MixContents::SetFontFile(const std::string& path) {
     RunOnMainTask([this, path] {
         m_fontFile = path;
         if (!m_engine.Exists()) return;

@@ -1,4 +1,4 @@
-#include "engine/net/host_lookup.h"
+#include "engine/net/ipv4_resolver.h"
 
 #include <gtest/gtest.h>
 

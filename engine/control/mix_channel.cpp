@@ -1,4 +1,4 @@
-#include "engine/control/mixed_record.h"
+#include "engine/control/mix_channel.h"
 
 #include <algorithm>
 
@@ -19,11 +19,11 @@ bool IsAac(int codecId) {
 
 }  // namespace
 
-CMixedRecord::CMixedRecord(CEngineReceivers& receivers) : m_target(kChannel, receivers, *this) {
+CMixChannel::CMixChannel(CEngineReceivers& receivers) : m_target(kChannel, receivers, *this) {
     SetVideoFps(m_fps);
 }
 
-void CMixedRecord::AddTo(CModuleGraph& graph, MemberDelegate<int()> afterTick) {
+void CMixChannel::AddTo(CModuleGraph& graph, MemberDelegate<int()> afterTick) {
     m_center.emplace();
     m_center->SetVideoFramePeriod(10000000 / m_fps);
     m_center->SetAudioOutput(std::move(afterTick));
@@ -46,24 +46,24 @@ void CMixedRecord::AddTo(CModuleGraph& graph, MemberDelegate<int()> afterTick) {
     graph.Join(m_mp3Encoder, 0, m_mp3Recorder, kAudio);
 }
 
-void CMixedRecord::OnStopped() {
+void CMixChannel::OnStopped() {
     m_running = false;
     m_audioMix.SetVolume(100, -1);
     m_videoEncoder.SetKeyFrameInterval(kUsualKeyFrameSeconds);
 }
 
-int CMixedRecord::SetRecordRunning(bool running) {
+int CMixChannel::SetRecordRunning(bool running) {
     if (!m_running) return -1;
     m_center->SetRecordRunning(running);
     return 0;
 }
 
-void CMixedRecord::SetVideoFps(int fps) {
+void CMixChannel::SetVideoFps(int fps) {
     m_fps = m_videoMix.SetFps(fps);
     m_videoEncoder.SetFps(m_fps);
 }
 
-void CMixedRecord::SetAudioEncoderID(int id, int channels) {
+void CMixChannel::SetAudioEncoderID(int id, int channels) {
     Log("[Info] engine -- SetAudioEncoderID:%d  channels:%d\n", id, channels);
     if (channels != 2) channels = 1;
     const bool stereo = channels == 2;
@@ -81,7 +81,7 @@ void CMixedRecord::SetAudioEncoderID(int id, int channels) {
     m_audioEncoderChosen = true;
 }
 
-void CMixedRecord::SetAudioBitrate(int bitsPerSecond) {
+void CMixChannel::SetAudioBitrate(int bitsPerSecond) {
     if (bitsPerSecond == 0) return;
     bitsPerSecond = std::clamp(bitsPerSecond, 10000, 192000);
     Log("[Info] engine -- SetAudioBitrate:%d\n", bitsPerSecond);
@@ -89,7 +89,7 @@ void CMixedRecord::SetAudioBitrate(int bitsPerSecond) {
 }
 
 // What the container, or the file that the sound gets for itself, can't hold is changed.
-void CMixedRecord::ChooseAudioCodec(const RecordSettings& settings) {
+void CMixChannel::ChooseAudioCodec(const RecordSettings& settings) {
     if (!m_audioEncoderChosen) SetAudioEncoderID(kAacEncoder, 2);
     const bool isAac = IsAac(m_audioEncoder.GetCodecId());
     const bool isMp3 = m_audioEncoder.GetCodecId() == CAudioEncoder::kMp3;
@@ -112,7 +112,7 @@ void CMixedRecord::ChooseAudioCodec(const RecordSettings& settings) {
     SetAudioBitrate(bitrate);
 }
 
-void CMixedRecord::CompleteSettings(RecordSettings& settings) {
+void CMixChannel::CompleteSettings(RecordSettings& settings) {
     ChooseAudioCodec(settings);
     settings.audioBitrate = uint32_t(m_audioEncoder.GetBitrate());
     const bool canCarryVideo = settings.type == MuxType::Flv || settings.type == MuxType::Mp4;
@@ -124,7 +124,7 @@ void CMixedRecord::CompleteSettings(RecordSettings& settings) {
     }
 }
 
-void CMixedRecord::StartFeed(const RecordSettings& settings) {
+void CMixChannel::StartFeed(const RecordSettings& settings) {
     if (settings.attachMp3) StartAttachedMp3(settings.path);
     if (settings.soundLevels) m_soundLevels.Open(settings.path);
     SetRecordRunning(true);  // the one before may have ended while it was paused
@@ -132,7 +132,7 @@ void CMixedRecord::StartFeed(const RecordSettings& settings) {
     m_audioEncoder.ActiveStream(true);
 }
 
-void CMixedRecord::StartAttachedMp3(const std::string& recordPath) {
+void CMixChannel::StartAttachedMp3(const std::string& recordPath) {
     const std::string path = recordPath.substr(0, recordPath.rfind('.')) + ".mp3";
     if (path == recordPath) return;  // that is what the record itself is
     m_mp3Encoder.SetBitrate(kMp3Bitrate);
@@ -142,7 +142,7 @@ void CMixedRecord::StartAttachedMp3(const std::string& recordPath) {
     m_mp3Encoder.ActiveStream(true);
 }
 
-void CMixedRecord::StopFeed() {
+void CMixChannel::StopFeed() {
     m_videoMix.StopDisplay();
     m_audioEncoder.ActiveStream(false);
     m_mp3Encoder.ActiveStream(false);
@@ -150,7 +150,7 @@ void CMixedRecord::StopFeed() {
     m_soundLevels.Finish();
 }
 
-void CMixedRecord::WaitForFeed() {
+void CMixChannel::WaitForFeed() {
     m_mp3Recorder.StopRecord();
     m_soundLevels.Close();
 }

@@ -1,4 +1,4 @@
-#include "room/callback_center.h"
+#include "room/room_callback_center.h"
 
 #include <gmock/gmock.h>
 
