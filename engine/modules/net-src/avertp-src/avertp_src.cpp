@@ -172,7 +172,7 @@ void CAveRtpSrc::OnSession(const SessionInfo& info) {
     Log("[Info] ave_rtp_src[%d]: protocol version[%d.%d]\n", m_channel, info.protocol >> 4,
         info.protocol & 15);
     m_externalAddress = AddressText(info.address);
-    m_receiver.SetSession(info.session, info.protocol);
+    m_receiver.SetProtocol(info.protocol);
     {
         std::lock_guard lock(m_mutex);
         m_applied = m_reception;

@@ -1,5 +1,7 @@
 #include "engine/modules/net-src/avertp-src/channel.h"
 
+#include <utility>
+
 #include "engine/framework/log.h"
 #include "engine/modules/net-src/avertp-src/commands.h"
 #include "engine/modules/net-src/avertp-src/random.h"
@@ -26,10 +28,26 @@ bool IsHello(std::span<const uint8_t> packet) {
            ReadU24(&packet[13]) == kCommandHello;
 }
 
+// What may come before there is a session. The receivers compare it with what was asked.
+bool IsHandshake(std::span<const uint8_t> packet) {
+    if (packet.size() < kCommandHeaderSize || ReadPacketHeader(packet).cls != PacketClass::kControl)
+        return false;
+    switch (ReadCommandHeader(packet).command) {
+        case kCommandServerHello:
+        case kCommandSessionInfo:
+        case kCommandSessionFailed:
+        case kCommandAuthRequest:
+            return true;
+        default:
+            return false;
+    }
+}
+
 }  // namespace
 
 void CCSChannel::Reset() {
     m_session = kNoSession;
+    m_refusals = 0;
     m_nextNumber = 0;
     m_loss.Reset();
     m_losses.Reset();
@@ -59,20 +77,36 @@ int CCSChannel::Send(std::span<uint8_t> packet) {
 
 void CCSChannel::OnPacket(std::span<uint8_t> packet, uint32_t address, uint16_t port) {
     const auto refuse = [&] {
-        Log("[WARNING] cs_channel: receive packet error [len=%zu]\n", packet.size());
+        if (IsNews(kDamaged))
+            Log("[WARNING] cs_channel: receive packet error [len=%zu]\n", packet.size());
     };
     if (packet.size() < kPacketHeaderSize) return refuse();
     if (packet[1] != kPacketVersion) {
-        Log("[WARNING] cs_channel: packet version error [0x%x] [len=%zu] [sid=%u] "
-            "[ip:port=0x%08x:%u]\n",
-            packet[1], packet.size(), ReadPacketHeader(packet).session, address, port);
+        if (IsNews(kWrongVersion))
+            Log("[WARNING] cs_channel: packet version error [0x%x] [len=%zu] [sid=%u] "
+                "[ip:port=0x%08x:%u]\n",
+                packet[1], packet.size(), ReadPacketHeader(packet).session, address, port);
         return;
     }
+    if (!IsExpected(packet)) return;
     Measure(packet);
     if (ReadPacketHeader(packet).cls != PacketClass::kControl) return m_delegates.media(packet);
     if (packet.size() < kCommandHeaderSize) return refuse();
     const bool command = packet[12] & 2;
     (command ? m_delegates.command : m_delegates.acknowledgement)(packet);
+}
+
+bool CCSChannel::IsNews(Refusal refusal) {
+    return !(std::exchange(m_refusals, m_refusals | refusal) & refusal);
+}
+
+bool CCSChannel::IsExpected(std::span<const uint8_t> packet) {
+    if (m_session == kNoSession) return IsHandshake(packet);
+    const uint32_t session = ReadPacketHeader(packet).session;
+    if (session == m_session) return true;
+    if (IsNews(kWrongSession))
+        Log("[WARNING] packet check -- session id(%u, %u) error\n", m_session, session);
+    return false;
 }
 
 void CCSChannel::Measure(std::span<const uint8_t> packet) {

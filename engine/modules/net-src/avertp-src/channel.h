@@ -11,7 +11,8 @@
 namespace AVE {
 
 // Stamps what a session sends and sorts what it receives: commands, acknowledgements and media.
-// Measures how much of the received is lost. Used by the connection's thread.
+// Drops what doesn't name the session: strangers can forge the server's address, but don't know the
+// number. Measures how much of the received is lost. Used by the connection's thread.
 class CCSChannel {
 public:
     using Receiver = MemberDelegate<void(std::span<uint8_t>)>;
@@ -41,6 +42,10 @@ public:
     uint8_t Loss() const;  // of what the server sends, in 1/256
 
 private:
+    // Each kind is logged once a session: whoever sends one sends many.
+    enum Refusal : uint8_t { kDamaged = 1, kWrongVersion = 2, kWrongSession = 4 };
+    bool IsNews(Refusal refusal);
+    bool IsExpected(std::span<const uint8_t> packet);
     void Measure(std::span<const uint8_t> packet);
 
     const Delegates m_delegates;
@@ -48,6 +53,7 @@ private:
     uint32_t m_session = kNoSession;
     uint8_t m_protocol = kProtocolCurrent;
     uint16_t m_nextNumber = 0;
+    uint8_t m_refusals = 0;   // that were logged
     CLossWindow m_loss{500};  // protocol 2.1, which numbers all packets in one row
     CLossWindowSet m_losses;
 };

@@ -16,10 +16,10 @@ using R = NetSourceReport;
 constexpr int kLayered = 1;  // codec number
 constexpr int kReportIntervalMs = 500;
 
-// Why packets were dropped, beside the numbers of foreign sessions, which have 24 bits.
-constexpr uint32_t kEncipheredRefused = 1 << 24;
-constexpr uint32_t kLayersRefused = 2 << 24;
-constexpr uint32_t kCodecRefused = 3 << 24;
+// Why packets were dropped.
+constexpr uint32_t kEncipheredRefused = 1 << 8;
+constexpr uint32_t kLayersRefused = 2 << 8;
+constexpr uint32_t kCodecRefused = 3 << 8;  // and the codec's number
 
 // The shortest packets of layered video take no part in error correction.
 bool IsProtected(int codec, std::span<const uint8_t> packet) {
@@ -39,7 +39,6 @@ void CMediaReceiver::Reset(uint32_t now) {
     m_bitrate.Reset();
     m_delay.Clear();
     m_videoCodec = -1;
-    m_session = 0;
     m_lastRefusal = 0;
     m_requestLimit = 1;
     m_lastReport = now;
@@ -54,9 +53,8 @@ void CMediaReceiver::Restart() {
     m_delay.Clear();
 }
 
-void CMediaReceiver::SetSession(uint32_t id, uint8_t protocol) {
-    m_session = id;
-    m_protocol = protocol;
+void CMediaReceiver::SetProtocol(uint8_t version) {
+    m_protocol = version;
     m_audio.observer.SetFirstNumber(0, false);
     m_video.observer.SetFirstNumber(0, true);
 }
@@ -85,11 +83,6 @@ void CMediaReceiver::OnPacket(std::span<uint8_t> packet, uint32_t now, uint32_t 
     m_now = now;
     m_arrival = arrival;
     const PacketHeader header = ReadPacketHeader(packet);
-    if (m_session != 0 && header.session != m_session) {
-        if (IsNews(header.session))
-            Log("[WARNING] packet check -- session id(%u, %u) error\n", m_session, header.session);
-        return;
-    }
     switch (header.cls) {
         case PacketClass::kVideo:
             m_status.CountBytes(R::kMediaBytes, packet.size(), now);

@@ -37,8 +37,8 @@ public:
     void Reset(uint32_t now);
     // The stream of the same session begins anew.
     void Restart();
-    // Packets of other sessions are dropped from here on.
-    void SetSession(uint32_t id, uint8_t protocol);
+    // A session begins.
+    void SetProtocol(uint8_t version);
     // How many packets one request may name.
     void SetRequestLimit(int limit);
 
@@ -103,7 +103,6 @@ private:
 
     uint32_t m_now = 0;      // of the packet that is being handled,
     uint32_t m_arrival = 0;  // as this
-    uint32_t m_session = 0;
     uint8_t m_protocol = kProtocolCurrent;
     std::atomic<int> m_videoCodec{-1};
     size_t m_requestLimit = 1;

@@ -178,7 +178,6 @@ void CCSConn::OnSessionInfo(std::span<const uint8_t> packet) {
     m_channel.SetSession(info->session);
 
     m_missedReplies = 0;
-    m_replySession.reset();
     m_lastHeartbeat = m_settings.clock();
     SendHeartbeat();
     WaitForHeartbeat();
@@ -208,11 +207,6 @@ void CCSConn::WaitForHeartbeat() {
 }
 
 void CCSConn::OnHeartbeatReply(std::span<const uint8_t> packet) {
-    // A server that was started anew answers too, but knows nothing of this session.
-    const uint32_t session = ReadPacketHeader(packet).session;
-    if (m_replySession.value_or(session) != session) return;
-    m_replySession = session;
-
     const HeartbeatReply reply = ReadHeartbeatReply(packet);
     const uint32_t now = m_settings.clock();
     SendCommand(HeartbeatEndCommand(reply, now, Loss()));

@@ -108,7 +108,6 @@ private:
     CCSTimers::CTimer m_retryTimer{m_timers};
 
     int m_missedReplies = 0;
-    std::optional<uint32_t> m_replySession;  // the one that heartbeat replies name
     uint32_t m_lastHeartbeat = 0;
     CCSTimers::CTimer m_heartbeatTimer{m_timers};
     CRoundTrip m_roundTrip;

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <cstring>
+
 #include "fake_connection.h"
 
 namespace AVE {
@@ -171,6 +173,37 @@ TEST_F(TransportSource, EveryEndHasItsReason) {
         m_connection->RunTimers();
         EXPECT_EQ(Events().back(), c.end);
     }
+}
+
+// Whoever knows the two addresses can send them, but not the session's number.
+TEST_F(TransportSource, ForgedCommandsAreNotHeard) {
+    const auto forge = [&](uint32_t session) {
+        for (const char* text : {"redirect", "forbidden"})
+            for (const Command command : {kCommandPlayDenied, kCommandPublishDenied})
+                m_server.Send(
+                    m_server.Command(command, 3)
+                        .U32(1)
+                        .Blob(std::span(reinterpret_cast<const uint8_t*>(text), strlen(text))),
+                    session);
+        m_server.Send(m_server.Command(kCommandSessionFailed).U32(1), session);
+        m_server.Send(m_server.Command(kCommandStreamEnd, 3), session);
+        m_connection->RunTimers();
+    };
+    // Nobody denies a play that wasn't asked for.
+    m_source->Start(kUrl, nullptr, 0);
+    m_server.Send(m_server.Command(kCommandPlayDenied, 3).U32(1));
+    m_connection->RunTimers();
+    EXPECT_TRUE(m_connection->open);
+
+    m_server.Establish();
+    m_connection->TakeCommands();
+    Events();
+    for (const uint32_t session : {0u, 0x123457u, 0xFFFFFFu}) forge(session);
+    EXPECT_TRUE(m_connection->open);
+    EXPECT_THAT(Events(), IsEmpty());
+    EXPECT_THAT(m_connection->TakeCommands(), IsEmpty());
+    forge(CFakeServer::kSession);
+    EXPECT_FALSE(m_connection->open);
 }
 
 TEST_F(TransportSource, VideoLeavesPacketByPacket) {

@@ -69,8 +69,8 @@ public:
         packet.U8(static_cast<uint8_t>(type)).U24(command).U32(++m_number).U16(10000).U16(8);
         return packet;
     }
-    void Send(CPacketWriter packet, uint32_t session = kSession) {
-        PacketBytes bytes = packet.Take();
+    void Send(CPacketWriter packet, uint32_t session = kSession) { Send(packet.Take(), session); }
+    void Send(PacketBytes bytes, uint32_t session = kSession) {
         bytes[5] = static_cast<uint8_t>(session >> 16);
         bytes[6] = static_cast<uint8_t>(session >> 8);
         bytes[7] = static_cast<uint8_t>(session);
@@ -101,7 +101,7 @@ public:
     void Acknowledge(uint32_t number, uint32_t result = 0) {
         PacketBytes packet = AcknowledgementCommand(number);
         packet[27] = static_cast<uint8_t>(result);
-        m_connection.Deliver(std::move(packet));
+        Send(std::move(packet));
     }
 
     void Establish() {

@@ -170,7 +170,7 @@ TEST_F(TransportSession, ARepeatedCommandActsOnceAndIsAcknowledgedAgain) {
     m_server->Establish();
     m_connection->TakeCommands();
     PacketBytes command = m_server->Command(kCommandStreamBegin, 3).Take();
-    for (int i = 0; i < 2; ++i) m_connection->Deliver(command);
+    for (int i = 0; i < 2; ++i) m_server->Send(command);
     EXPECT_EQ(calls, 1);
     EXPECT_THAT(m_connection->TakeCommands(),
                 ElementsAre(kCommandAcknowledgement, kCommandAcknowledgement));
