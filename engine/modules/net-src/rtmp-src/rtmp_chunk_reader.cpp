@@ -127,18 +127,19 @@ int CRtmpChunkReader::ReadChunk(const uint8_t* data, size_t count) {
     if (h.format < 2) s.type = static_cast<RtmpType>(p[6]);
     if (h.format == 0) s.streamId = p[7] | p[8] << 8 | p[9] << 16 | uint32_t{p[10]} << 24;
 
+    m_unfinishedBytes -= s.payload.capacity();
     if (fresh && s.payload.capacity() == 0) s.payload.swap(m_message.payload);
     if (fresh) s.payload.clear();
     s.payload.insert(s.payload.end(), data + body, data + body + part);
     s.unfinished = true;
-    m_unfinishedBytes += part;
+    m_unfinishedBytes += s.payload.capacity();
 
     if (s.payload.size() == length && !Finish(h.chunkStream, s)) return -1;
     return static_cast<int>(body + part);
 }
 
 void CRtmpChunkReader::Discard(ChunkStream& s) {
-    m_unfinishedBytes -= s.payload.size();
+    m_unfinishedBytes -= s.payload.capacity();
     s.payload = {};
     s.unfinished = false;
 }
@@ -148,7 +149,7 @@ bool CRtmpChunkReader::Finish(uint32_t chunkStream, ChunkStream& s) {
     m_message.chunkStream = chunkStream;
     m_message.timeMs = s.timeMs;
     m_message.streamId = s.streamId;
-    m_unfinishedBytes -= s.payload.size();
+    m_unfinishedBytes -= s.payload.capacity();
     m_message.payload = std::exchange(s.payload, {});
     s.unfinished = false;
     s.lastTimeMs = s.timeMs;

@@ -20,7 +20,7 @@ public:
     // The protocol's limit, though no message is as long: some servers ask for it, so as to send
     // each message in one piece.
     static constexpr uint32_t kMaxChunkSize = 0x7FFFFFFF;
-    // All unfinished messages together; more than this ends the connection.
+    // The memory of all unfinished messages; more than this ends the connection.
     static constexpr size_t kMaxUnfinishedBytes = 64 << 20;
 
     CRtmpChunkReader(std::string name, Handler handler)

@@ -215,6 +215,23 @@ TEST(RtmpChunk, UnfinishedMessagesAreBounded) {
     EXPECT_EQ(accepted, 4);
 }
 
+// A message that has just begun may hold the memory of a large one before it.
+TEST(RtmpChunk, UnfinishedMessagesAreBoundedByWhatTheyHold) {
+    constexpr size_t kLarge = 1 << 20;
+    Reading in;
+    ASSERT_TRUE(in.reader.SetChunkSize(kLarge));
+    Bytes whole{0x03, 0, 0, 0, 0x10, 0, 0, 9, 1, 0, 0, 0};
+    whole.resize(whole.size() + kLarge);
+    size_t begun = 0;
+    for (uint8_t stream = 0; stream < 255 && in.Feed(whole); ++stream, ++begun) {
+        in.messages.clear();
+        in.reader.SetChunkSize(1);
+        if (!in.Feed({0x00, stream, 0, 0, 0, 0, 0, 2, 9, 1, 0, 0, 0, 7})) break;
+        in.reader.SetChunkSize(kLarge);
+    }
+    EXPECT_LE(begun, CRtmpChunkReader::kMaxUnfinishedBytes / kLarge);
+}
+
 // The bound is on what is unfinished at one time, not on what a connection ever carries.
 TEST(RtmpChunk, FinishedMessagesLeaveRoomForTheNext) {
     size_t bytes = 0;
