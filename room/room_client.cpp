@@ -19,10 +19,11 @@ VumoRoomClient::VumoRoomClient(const Setting& setting, CVUMOTaskBase* roomTask,
 
 std::string VumoRoomClient::MakeBody(const RoomRequest& request) {
     if (m_sessionSecret.empty()) m_sessionSecret = std::to_string(GetCurrentTimeSec());
+    const RoomInfo& room = request.room ? *request.room : *m_roomInfo;
     JsonObject body;
-    AddRoomCommonHeader(body, m_setting, m_sessionSecret, m_roomInfo->customToken,
+    AddRoomCommonHeader(body, m_setting, m_sessionSecret, room.customToken,
                         request.seq ? *request.seq : NextRequestSeq());
-    AddSessionHeader(body, m_setting, *m_roomInfo);
+    AddSessionHeader(body, m_setting, room);
     body.insert(body.end(), request.members.begin(), request.members.end());
     rapidjson::Document document(rapidjson::kObjectType);
     JsonAddMembers(document, body, document.GetAllocator());
@@ -77,7 +78,10 @@ void VumoRoomClient::OnAnswer(const RoomRequest& request, uint32_t number, int e
         TV_LOG(ESYSLOG_ERROR, "[%s], rsp seq: %u, expecting: %u", request.name, number,
                m_latest[request.name]);
         statistics.SetTaskFinished(number, error, request.staleText);
-        return upload();
+        upload();
+        if (!request.wantsStale) return;
+        RoomAnswer answer = ReadAnswer(error, body);
+        return handler(answer);
     }
     if (!body || request.hidesAnswer) {
         TV_LOG(ESYSLOG_DEBUG, "[%s] error: %u, rsp: %zu bytes", request.name, error,

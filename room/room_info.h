@@ -16,6 +16,8 @@ constexpr uint32_t kHeartBeatTimeoutMs = 100000;
 struct RoomSession {
     int32_t role = 0;  // VumoRoomRole
     std::string roomID;
+    std::string userID;  // who logged in; the next login may be another user's
+    uint64_t uid = 0;
     uint64_t sessionID = 0;
     std::string tvKey;  // of the last login answer, for the next login and the heartbeats
     std::string vpKey;  // for the push login
@@ -30,7 +32,17 @@ struct RoomSession {
 
 struct RoomInfo {
     RoomInfo() = default;
-    RoomInfo(const RoomInfo&) = delete;
+    // Which room it is and what was chosen for it, without the session that the service gave.
+    RoomInfo(const RoomInfo& other)
+        : roomCreateFlag(other.roomCreateFlag),
+          userStateFlag(other.userStateFlag),
+          roomName(other.roomName),
+          session{.role = other.session.role,
+                  .roomID = other.session.roomID,
+                  .userID = other.session.userID,
+                  .anchorUserID = other.session.anchorUserID,
+                  .anchorUserName = other.session.anchorUserName,
+                  .anchorNumber = other.session.anchorNumber} {}
     RoomInfo& operator=(const RoomInfo&) = delete;
 
     // Chosen by the application; these outlive the session.

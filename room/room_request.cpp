@@ -37,8 +37,9 @@ void AddSessionHeader(JsonObject& body, const Setting& setting, const RoomInfo& 
     }
     // The service reads its own numbers as signed ones.
     body.emplace_back("session_id", static_cast<int64_t>(room.session.sessionID));
-    body.emplace_back("id", static_cast<int64_t>(setting.GetUID()));
-    body.emplace_back("id_name", setting.GetUserID());
+    const RoomSession& session = room.session;
+    body.emplace_back("id", static_cast<int64_t>(session.uid ? session.uid : setting.GetUID()));
+    body.emplace_back("id_name", session.userID.empty() ? setting.GetUserID() : session.userID);
     body.emplace_back("nick_name", setting.GetUserName());
     body.emplace_back("net_type", setting.GetNetType());
     body.emplace_back("term_itype", kTerminalType);

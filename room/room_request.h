@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <string>
 #include <vector>
@@ -22,9 +23,11 @@ struct RoomRequest {
     JsonObject members;             // behind the common ones
     std::vector<AV::TaskMsg> msgs;  // of the statistics task
     bool uploadStatistics = false;
-    const char* staleText = nullptr;  // given: only the latest request of its name is answered
-    bool hidesAnswer = false;         // from the log: others' messages are in it
-    std::optional<uint32_t> seq;      // of the body; without it the next request number
+    const char* staleText = nullptr;       // given: only the latest request of its name is answered
+    bool wantsStale = false;               // the others are answered too
+    bool hidesAnswer = false;              // from the log: others' messages are in it
+    std::optional<uint32_t> seq;           // of the body; without it the next request number
+    std::shared_ptr<const RoomInfo> room;  // in place of the one that SetRoomInfo() gave
 };
 
 // The handler may correct the result, for the statistics.
@@ -35,7 +38,7 @@ class IRoomRequests {
 public:
     virtual ~IRoomRequests() = default;
 
-    // Read by every request.
+    // Read by every request without a room of its own.
     virtual void SetRoomInfo(const RoomInfo* info) = 0;
     // The handler is called once, never inside this call, also for what can't be sent. Unless this
     // object is gone by then, or a newer request has replaced this one.

@@ -6,6 +6,7 @@
 #include "base/ids.h"
 #include "base/log.h"
 #include "kernel/module/datacollector/data_collector.h"
+#include "room/pending_logouts.h"
 
 namespace VUMO::ROOM {
 namespace {
@@ -67,6 +68,8 @@ void VumoRoomShow::SetRoomConfig(bool audienceCreateRoom, bool userStateUpdate) 
 
 void VumoRoomShow::Reset() {
     KillTimer(kAllTimers);
+    if (const auto login = std::exchange(m_openLogin, nullptr); login && !login->onLeft)
+        login->onLeft = [token = GetPendingLogouts().Begin()](const RoomAnswer&) {};
     ++m_room.stay;
     m_room.state = RoomState::LoggedOut;
     m_room.info.Reset();
@@ -80,6 +83,8 @@ void VumoRoomShow::Reset() {
 void VumoRoomShow::EndSession() {
     const std::string roomID = m_room.info.session.roomID;
     if (m_showCallback && !roomID.empty()) m_showCallback->OnLogoutRoom(roomID);
+    if (m_room.info.session.sessionID && !m_room.isLeaving && !m_openLogin)
+        SendLogout([token = GetPendingLogouts().Begin()](const RoomAnswer&) {});
     Reset();
 }
 
@@ -137,6 +142,7 @@ bool VumoRoomShow::LoginRoom(const std::string& userID, VumoRoomRole role,
     m_room.isLeaving = false;
     m_loginAsked = true;
     session.roomID = roomID;
+    session.userID = userID;
     session.role = role;
     m_room.info.roomName = roomName;
     m_loginTask = NextGlobalSeq();
@@ -151,6 +157,10 @@ void VumoRoomShow::SendLogin() {
     m_loginStep = LoginStep::Http;
     for (RoomFeature* feature : m_room.features) feature->OnLoginSent();
     const RoomInfo& info = m_room.info;
+    const auto login = m_openLogin = std::make_shared<OpenLogin>();
+    login->room = std::make_shared<RoomInfo>(info);
+    login->room->customToken = info.customToken;
+    login->room->session.sessionID = info.session.sessionID;
     m_requests->Send({.path = "/tivora/login",
                       .name = "LoginRoomHttp",
                       // The service expects the key in every login, an empty one in the first.
@@ -159,8 +169,28 @@ void VumoRoomShow::SendLogin() {
                                   {"tv_key", info.session.tvKey, JsonEmpty::kWritten}},
                       .msgs = {{"RoomId", info.session.roomID}},
                       .uploadStatistics = true,
-                      .staleText = "Error on Login seq"},
-                     [this](RoomAnswer& answer) { OnLoginRoomResult(answer); });
+                      .staleText = "Error on Login seq",
+                      .wantsStale = true},
+                     [this, login](RoomAnswer& answer) { OnLoginAnswer(*login, answer); });
+}
+
+void VumoRoomShow::OnLoginAnswer(OpenLogin& login, RoomAnswer& answer) {
+    if (&login == m_openLogin.get()) {
+        m_openLogin = nullptr;
+        if (!login.onLeft) return OnLoginRoomResult(answer);
+    }
+    if (!login.onLeft) return;  // the room is still wanted, and a newer login is under way
+    TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] Already logout");
+    RoomSession& session = login.room->session;
+    if (answer.result == 0) {
+        // Only this answer names the session, which would keep the user in the room's list.
+        const RoomLoginRsp rsp = ReadLogin(answer.data, m_room.nowMs());
+        if (rsp.sessionID) session.sessionID = rsp.sessionID;
+        session.uid = rsp.uid;
+    }
+    if (session.sessionID) return SendLogout(login.onLeft, login.room);
+    RoomAnswer left;  // he never was in
+    login.onLeft(left);
 }
 
 void VumoRoomShow::ReportLoginFailure(int reloginCode, int loginCode) {
@@ -189,8 +219,8 @@ void VumoRoomShow::OnLoginRoomResult(RoomAnswer& answer) {
     const std::string roomID = m_room.info.session.roomID;
     TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] errorCode %d interval %d, roomID %s userID %llu",
            code, rsp.heartBeatMs, rsp.roomID.c_str(), static_cast<unsigned long long>(rsp.uid));
-    // Logged out meanwhile, or the network went away and its return logs in anew.
-    if (roomID.empty() || m_room.isLeaving || m_loginStep != LoginStep::Http) {
+    // The network went away, and its return logs in anew.
+    if (m_loginStep != LoginStep::Http) {
         TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] Already logout");
         return;
     }
@@ -233,7 +263,7 @@ void VumoRoomShow::OnLoginRoomResult(RoomAnswer& answer) {
 
 void VumoRoomShow::StoreLogin(const RoomLoginRsp& rsp) {
     RoomSession& session = m_room.info.session;
-    if (rsp.uid) m_setting.SetUID(rsp.uid);
+    if (rsp.uid) m_setting.SetUID(session.uid = rsp.uid);
     if (rsp.heartBeatMs > 0)
         session.heartBeatMs = std::max(uint32_t(rsp.heartBeatMs), kMinHeartBeatMs);
     if (rsp.heartBeatTimeoutMs > 0) session.heartBeatTimeoutMs = uint32_t(rsp.heartBeatTimeoutMs);
@@ -316,25 +346,35 @@ bool VumoRoomShow::LogoutRoom(std::shared_ptr<void> token) {
         return false;
     }
     m_room.isLeaving = true;
-    SendLogout([this, token = std::move(token), stay = m_room.stay](const RoomAnswer& answer) {
+    AnswerHandler onLeft = [this, token = std::move(token),
+                            stay = m_room.stay](const RoomAnswer& answer) {
         if (stay != m_room.stay) return;  // called another login
         std::string roomID = answer.data["room_id"].GetStdString();
         if (roomID.empty()) roomID = m_room.info.session.roomID;
         m_callbackCenter->OnLogoutRoom(answer.result, roomID.c_str());
         m_room.isLeaving = false;
         Reset();
-    });
+    };
+    if (m_openLogin) {
+        m_openLogin->onLeft = std::move(onLeft);  // its answer names the session to end
+    } else {
+        SendLogout(std::move(onLeft));
+    }
     return true;
 }
 
-void VumoRoomShow::SendLogout(AnswerHandler handler) {
-    const RoomSession& session = m_room.info.session;
+void VumoRoomShow::SendLogout(AnswerHandler handler, std::shared_ptr<const RoomInfo> room) {
+    const RoomInfo& info = room ? *room : m_room.info;
+    const RoomSession& session = info.session;
+    const bool isOther = room != nullptr;
     m_requests->Send({.path = "/tivora/logout",
                       .name = "RoomLogout",
-                      .members = {ConfigList(m_room.info)},
+                      .members = {ConfigList(info)},
                       .msgs = {{"RoomId", session.roomID}, {"RoomRole", uint32_t(session.role)}},
                       .uploadStatistics = true,
-                      .staleText = "Error on logout seq"},
+                      // One of another room replaces none of this one's.
+                      .staleText = isOther ? nullptr : "Error on logout seq",
+                      .room = std::move(room)},
                      std::move(handler));
 }
 

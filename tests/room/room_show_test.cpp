@@ -114,6 +114,42 @@ TEST_F(RoomShowTest, ALoginThatIsGivenUpLeavesNothingBehind) {
     Run([&] { EXPECT_EQ(left.back(), "r"); });
 }
 
+// Else the service would list the user until it gives him up.
+TEST_F(RoomShowTest, ASessionThatNobodyWantsAnyMoreIsEnded) {
+    constexpr char kLogout[] = "/tivora/logout";
+    Run([&] {
+        const auto endsSessionOf = [&](const std::string& roomID) {
+            EXPECT_EQ(requests->Open(kLogout).size(), 1u) << roomID;
+            ASSERT_EQ(requests->ended.size(), 1u) << roomID;
+            EXPECT_EQ(requests->ended.back().roomID, roomID);
+            EXPECT_EQ(requests->ended.back().sessionID, 5u) << roomID;
+            requests->ended.clear();
+            requests->Answer(kLogout, 0);
+        };
+        AskLogin();
+        show->LogoutRoom();
+        EXPECT_THAT(requests->Open(kLogout), IsEmpty()) << "the session isn't known yet";
+        AnswerLogin();
+        endsSessionOf("r");
+        EXPECT_FALSE(show->LogoutRoom()) << "done";
+
+        AskLogin("a");
+        AskLogin("b");
+        AnswerLogin();
+        endsSessionOf("a");
+        AnswerLogin();
+        show->OnPushLogin(true);
+        EXPECT_THAT(recorder.Take(), ElementsAre("login 0 b"));
+        EXPECT_THAT(requests->Open(kLogout), IsEmpty());
+
+        AskLogin("c");
+        requests->Answer(kLogout, 0);
+        AnswerLogin();
+        AskLogin("d");
+        EXPECT_EQ(requests->Open(kLogout).size(), 1u) << "left during its push login";
+    });
+}
+
 TEST_F(RoomShowTest, ReloginReportsTheConnectionAndLoginTheLogin) {
     Run([&] {
         const auto loginAgain = [&] { HeartBeat(0x1007D1); };

@@ -21,6 +21,7 @@ public:
     void SetRoomInfo(const RoomInfo*) override {}
     void Send(RoomRequest request, AnswerHandler handler) override {
         m_open.push_back({request.path, JsonText(request.members), std::move(handler)});
+        if (request.room) ended.push_back(request.room->session);
     }
 
     // What waits for an answer: the members of each request to the path.
@@ -45,6 +46,8 @@ public:
         Answer(path, 0, JsonText({{"push_message", contents}}));
     }
     void Forget() { m_open.clear(); }
+
+    std::vector<RoomSession> ended;  // logouts of other sessions than the current one
 
 private:
     struct Sent {
