@@ -4,9 +4,12 @@
 #include <iterator>
 #include <string_view>
 
+#include "facade/log.h"
 #include "tivora/av.h"
 
 namespace VUMO::TIVORA {
+
+static constexpr char kTag[] = "TVImpl";
 
 void AVReports::Register() {
     AV::SetExternalRenderCallback(this);
@@ -54,18 +57,32 @@ void AVReports::OnOrbexEvent(int event, AV::EventInfo* info) {
 // --- Records ---
 
 void AVReports::OnRecordBegin(const char* streamID, const char* path) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_RECORD [VumoTivoraImpl::OnRecordBegin], pszStreamID = %s, pszPath = %s",
+           ShownStream(streamID).c_str(), Shown(path));
     m_callbacks.OnRecordBegin(TextOf(NameOf(streamID)), path);
 }
 
 void AVReports::OnRecordEnd(const char* streamID, const char* path, int reason) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_RECORD [VumoTivoraImpl::OnRecordEnd], pszStreamID = %s, pszPath = %s",
+           ShownStream(streamID).c_str(), Shown(path));
     m_records.OnEnd(streamID, path, reason);
 }
 
 void AVReports::OnRecordVideoSizeChanged(const char* streamID, int width, int height) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_RECORD [VumoTivoraImpl::OnRecordVideoSizeChanged], pszStreamID = %s, width = %d, "
+           "height = %d",
+           ShownStream(streamID).c_str(), width, height);
     m_callbacks.OnRecordVideoSizeChanged(TextOf(NameOf(streamID)), width, height);
 }
 
 void AVReports::OnRecordRemoteMicOperation(const char* streamID, int operation, int reason) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_RECORD [VumoTivoraImpl::OnRecordRemoteMicOperation], pszStreamID = %s, operation = "
+           "%d, reason = %d",
+           ShownStream(streamID).c_str(), operation, reason);
     m_callbacks.OnRecordRemoteMicOperation(TextOf(NameOf(streamID)), operation, reason);
 }
 
@@ -74,7 +91,9 @@ void AVReports::OnRecordFilePath(const char* streamID, const char* path, int kin
     m_callbacks.OnRecordFilePath(TextOf(NameOf(streamID)), path, kind, first, second);
 }
 
-void AVReports::OnExternalRecordEnd(int, const char* path, int reason) {
+void AVReports::OnExternalRecordEnd(int channel, const char* path, int reason) {
+    TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoTivoraImpl::OnExternalRecordEnd] channel: %d, path: %s",
+           channel, Shown(path));
     m_records.OnExternalEnd(path, reason);
 }
 

@@ -45,6 +45,7 @@ void ChatRoom::Post(Job job) {
 
 bool ChatRoom::Login(const char* roomID) {
     TV_LOG(ESYSLOG_NOTICE, "[LoginChatRoom] roomId %s", Shown(roomID));
+    if (!roomID) Refuse("LoginChatRoom", "roomId Invalid");
     if (!roomID || !Exists()) return false;
     Post([this, roomID = std::string(roomID)](ROOM::IVumoRoom& room) {
         // The user of the main room: all rooms share one.
@@ -73,9 +74,11 @@ bool ChatRoom::Logout() {
 int ChatRoom::SendBroadMessage(ROOM::VumoMessageType type, ROOM::VumoMessageCategory category,
                                ROOM::VumoMessagePriority priority, const char* content) {
     if (!Exists()) return -1;
-    if (!content) return Refuse("SendBroadMessage", "content is NULL");
+    // What users say to each other is no matter of the log's.
+    TV_LOG(ESYSLOG_NOTICE, "[SendBroadMessage] type %d, messageContent %s", type, Hidden(content));
+    if (!content) return Refuse("VumoChatRoom::SendRoomMessage", "content is NULL");
     if (strlen(content) > kMaxMessageLength)
-        return Refuse("SendBroadMessage", "content is too large");
+        return Refuse("VumoChatRoom::SendRoomMessage", "content is too large");
     const int seq = int(m_main.NextSeq());
     Post([=, content = std::string(content)](ROOM::IVumoRoom& room) {
         room.SendRoomMessage(seq, type, category, priority, content.c_str());
@@ -85,7 +88,9 @@ int ChatRoom::SendBroadMessage(ROOM::VumoMessageType type, ROOM::VumoMessageCate
 
 int ChatRoom::CreateGroupChat(const char* name, const ROOM::VumoUser* members, unsigned count) {
     if (!Exists()) return -1;
-    if (!members || count == 0) return Refuse("CreateGroupChat", "member is Invalid");
+    if (!members) return Refuse("CreateGroupChat", "member is Invalid");
+    TV_LOG(ESYSLOG_NOTICE, "[CreateGroupChat] groupName %s", Shown(name));
+    if (count == 0) return Refuse("VumoChatRoom::CreateConversation", "member is NULL");
     const int seq = int(m_main.NextSeq());
     Post([seq, name = std::string(name ? name : ""),
           members = List(members, count)](ROOM::IVumoRoom& room) {
@@ -100,6 +105,7 @@ bool ChatRoom::GetGroupChatInfo(const char* groupID) {
         Refuse("GetGroupChatInfo", "groupId is Invalid");
         return false;
     }
+    TV_LOG(ESYSLOG_NOTICE, "[GetGroupChatInfo] groupId %s", groupID);
     Post([id = std::string(groupID)](ROOM::IVumoRoom& room) {
         room.GetConversationInfo(id.c_str());
     });
@@ -111,6 +117,8 @@ int ChatRoom::SendGroupChatMessage(const char* groupID, ROOM::VumoMessageType ty
     if (!Exists()) return -1;
     if (!groupID || !content)
         return Refuse("SendGroupChatMessage", "groupId or messageContent is Invalid");
+    TV_LOG(ESYSLOG_NOTICE, "[SendGroupChatMessage] groudId %s, content %s", groupID,
+           Hidden(content));
     const int seq = int(m_main.NextSeq());
     Post([seq, id = std::string(groupID), type,
           content = std::string(content)](ROOM::IVumoRoom& room) {
@@ -124,13 +132,16 @@ int ChatRoom::RequestVideoTalk(const ROOM::VumoUser* members, unsigned count, co
 }
 
 bool ChatRoom::CancelVideoTalk(int requestSeq) {
-    if (!Exists() || requestSeq == 0) return false;
+    if (!Exists()) return false;
+    TV_LOG(ESYSLOG_NOTICE, "[CancelVideoTalk] requestSeq %d", requestSeq);
+    if (requestSeq == 0) return false;
     m_talk.Cancel(requestSeq);
     return true;
 }
 
 bool ChatRoom::RespondVideoTalk(int respondSeq, bool accept) {
     if (!Exists()) return false;
+    TV_LOG(ESYSLOG_NOTICE, "[RespondVideoTalk] respondSeq %d result %d", respondSeq, accept);
     m_talk.Respond(respondSeq, accept);
     return true;
 }
@@ -144,8 +155,8 @@ void ChatRoom::Report(void (IChatRoomCallback::*method)(Parameters...),
 }
 
 void ChatRoom::OnLoginRoom(int error, const char*, const ROOM::VumoStreamInfo*, unsigned count) {
-    TV_LOG(count ? ESYSLOG_ERROR : ESYSLOG_NOTICE, "[VumoChatRoom::OnLoginRoom] error %d%s", error,
-           count ? ", streams should be empty" : "");
+    TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::OnLoginRoom] error %d", error);
+    if (count) TV_LOG(ESYSLOG_ERROR, "[VumoChatRoom::OnLoginRoom] should be empty");
     Report(&IChatRoomCallback::OnLoginChatRoom, count ? -1 : error);
     if (error == 0 && count == 0) Post([](ROOM::IVumoRoom& room) { room.GetUserList(); });
 }
@@ -173,38 +184,47 @@ void ChatRoom::OnUserUpdate(const ROOM::VumoUserInfo* users, unsigned count, con
     Report(&IChatRoomCallback::OnChatRoomUserUpdate, List(users, count), type);
 }
 
-void ChatRoom::OnSendRoomMessage(int error, const char*, int seq, uint64_t messageID) {
-    TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::OnSendRoomMessage] sendSeq: %d, errorCode: %d", seq,
-           error);
+void ChatRoom::OnSendRoomMessage(int error, const char* roomID, int seq, uint64_t messageID) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoChatRoom::OnSendRoomMessage] sendSeq: %d, errorCode: %d, roomID: %s, messageId: "
+           "%llu",
+           seq, error, Shown(roomID), static_cast<unsigned long long>(messageID));
     Report(&IChatRoomCallback::OnSendBroadMessage, error, seq, messageID);
 }
 
 void ChatRoom::OnRecvRoomMessage(const ROOM::VumoRoomMessage* messages, unsigned count,
-                                 const char*) {
-    TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::OnRecvRoomMessage] messageCount: %u", count);
+                                 const char* roomID) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::OnRecvRoomMessage] messageCount: %u, roomID: %s", count,
+           Shown(roomID));
     Report(&IChatRoomCallback::OnRecvBroadMessage, List(messages, count));
 }
 
-void ChatRoom::OnCreateConversation(int error, const char*, int seq, const char* conversationID) {
-    TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::OnCreateConversation] sendSeq: %d, errorCode: %d", seq,
-           error);
+void ChatRoom::OnCreateConversation(int error, const char* roomID, int seq,
+                                    const char* conversationID) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoChatRoom::OnCreateConversation] errorCode: %d, roomID: %s, conversationID: %s, "
+           "sendSeq %d",
+           error, Shown(roomID), Shown(conversationID), seq);
     Report(&IChatRoomCallback::OnCreateGroupChat, error, seq, conversationID);
 }
 
-void ChatRoom::OnGetConversationInfo(int error, const char*, const char* conversationID,
+void ChatRoom::OnGetConversationInfo(int error, const char* roomID, const char* conversationID,
                                      const ROOM::VumoConversationInfo* info,
                                      const ROOM::VumoUser* members, unsigned memberCount) {
     TV_LOG(ESYSLOG_NOTICE,
-           "[VumoChatRoom::OnGetConversationInfo] errorCode: %d, conversationID: %s", error,
-           Shown(conversationID));
+           "[VumoChatRoom::OnGetConversationInfo] errorCode: %d, roomID: %s, conversationID: %s",
+           error, Shown(roomID), Shown(conversationID));
     Report(&IChatRoomCallback::OnGetGroupChatInfo, error, conversationID, info,
            List(members, memberCount));
 }
 
-void ChatRoom::OnSendConversationMessage(int error, const char*, const char* conversationID,
+void ChatRoom::OnSendConversationMessage(int error, const char* roomID, const char* conversationID,
                                          int seq, uint64_t messageID) {
-    TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::OnSendConversationMessage] sendSeq: %d, errorCode: %d",
-           seq, error);
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoChatRoom::OnSendConversationMessage] errorCode: %d, roomID: %s, conversationID: "
+           "%s, sendSeq: %d, messageID: %llu",
+           error, Shown(roomID), Shown(conversationID), seq,
+           static_cast<unsigned long long>(messageID));
     Report(&IChatRoomCallback::OnSendGroupChatMessage, error, conversationID, seq, messageID);
 }
 
@@ -215,15 +235,21 @@ void ChatRoom::OnRecvConversationMessage(const ROOM::VumoConversationMessage* me
     Report(&IChatRoomCallback::OnRecvGroupChatMessage, message, conversationID);
 }
 
-void ChatRoom::OnSendRequestVideoTalk(int error, const char* requestID, const char*) {
+void ChatRoom::OnSendRequestVideoTalk(int error, const char* requestID, const char* roomID) {
+    TV_LOG(ESYSLOG_NOTICE, "[OnSendRequestVideoTalk] error %d, requestId %s, roomId %s", error,
+           Shown(requestID), Shown(roomID));
     m_main.PostCall(m_talk, &VideoTalk::OnRequestSent, error, requestID);
 }
 
-void ChatRoom::OnSendCancelVideoTalk(int error, const char* requestID, const char*) {
+void ChatRoom::OnSendCancelVideoTalk(int error, const char* requestID, const char* roomID) {
+    TV_LOG(ESYSLOG_NOTICE, "[OnSendCancelVideoTalk] error %d, requestId %s, roomId %s", error,
+           Shown(requestID), Shown(roomID));
     m_main.PostCall(m_talk, &VideoTalk::OnCancelSent, error, requestID);
 }
 
-void ChatRoom::OnSendRespondVideoTalk(int error, const char* requestID, const char*) {
+void ChatRoom::OnSendRespondVideoTalk(int error, const char* requestID, const char* roomID) {
+    TV_LOG(ESYSLOG_NOTICE, "[OnSendRespondVideoTalk] error %d, requestId %s, roomId %s", error,
+           Shown(requestID), Shown(roomID));
     m_main.PostCall(m_talk, &VideoTalk::OnAnswerSent, error, requestID);
 }
 

@@ -21,15 +21,21 @@ ExternalStream* ExternalStreams::Find(const std::string& streamID) {
 }
 
 ExternalStream* ExternalStreams::Begin(const std::string& streamID) {
-    if (ExternalStream* const open = Find(streamID)) return open;
+    if (ExternalStream* const open = Find(streamID)) {
+        TV_LOG(ESYSLOG_NOTICE,
+               "[VumoTivoraImpl::StartPlayingExternalVideoStreamInner] stream: %s already started",
+               ShownStream(streamID.c_str()).c_str());
+        return open;
+    }
     const auto free = std::ranges::find(m_streams, "", &ExternalStream::streamID);
     if (free == m_streams.end()) {
-        TV_LOG(ESYSLOG_ERROR,
-               "[VumoTivoraImpl::StartPlayingExternalVideoStreamInner] stram: %s cannot assign "
-               "channel",
+        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::AssignExternalPlayChn] NOT FOUND, stream: %s",
                ShownStream(streamID.c_str()).c_str());
         return nullptr;
     }
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoTivoraImpl::AssignExternalPlayChn] found available channel %d for %s", free->index,
+           ShownStream(streamID.c_str()).c_str());
     free->streamID = streamID;
     AV::StartExternalVideoPlay(free->index, streamID.c_str());
     return &*free;
@@ -46,6 +52,9 @@ void ExternalStreams::OnSource(int index, AVE::CExternalDataSource* source) {
     ExternalStream& stream = m_streams[size_t(index)];
     if (stream.streamID.empty()) return;
     stream.hasSource = source != nullptr;
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_RECORD [VumoTivoraImpl::OnExternalMediaDataSource] stream: %s, source: %p",
+           ShownStream(stream.streamID.c_str()).c_str(), static_cast<void*>(source));
     m_callbacks.OnExternalMediaDataSource(std::string(stream.streamID).c_str(), source);
     if (m_listener) m_listener();
 }

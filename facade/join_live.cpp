@@ -43,8 +43,12 @@ void JoinLive::DoSend(int seq, Signal signal, const std::string& userID) {
                          : signal == Signal::Invite
                              ? room->InviteJoinLive(userID.c_str(), id, sizeof id)
                              : room->EndJoinLive(userID.c_str(), id, sizeof id);
-    TV_LOG(isTaken ? ESYSLOG_NOTICE : ESYSLOG_ERROR, "[JoinLive::DoSend] signal: %d, seq: %d, %s",
-           int(signal), seq, isTaken ? id : "refused by the room");
+    if (signal == Signal::Invite)
+        TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::InviteJoinLive] seq: %d, reqID: %s", seq, id);
+    else if (signal == Signal::Request && isTaken)
+        TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::RequestJoinLive] seq: %d, reqID: %s", seq, id);
+    else if (signal == Signal::Request)
+        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::RequestJoinLive] send cmd error");
     if (isTaken) return m_sent.Add(seq, id, signal);
     // After the call has returned the number.
     m_main.PostReport([this, seq, signal] {
@@ -55,11 +59,9 @@ void JoinLive::DoSend(int seq, Signal signal, const std::string& userID) {
 
 // The answer to a request or an invitation is still to come when it was sent.
 void JoinLive::OnSent(int error, const char* requestID, const char* roomID) {
-    TV_LOG(ESYSLOG_NOTICE, "[JoinLive::OnSent] error: %d, reqID: %s, roomID: %s", error,
-           Shown(requestID), Shown(roomID));
     const auto* const sent = requestID ? m_sent.Find(requestID) : nullptr;
     if (!sent) {
-        TV_LOG(ESYSLOG_ERROR, "[JoinLive::OnSent] REQ NOT FOUND");
+        TV_LOG(ESYSLOG_ERROR, "[JoinLive::OnSent] reqID: %s, REQ NOT FOUND", Shown(requestID));
         return;
     }
     const auto [seq, id, signal] = *sent;
@@ -70,16 +72,18 @@ void JoinLive::OnSent(int error, const char* requestID, const char* roomID) {
 
 void JoinLive::OnAnswer(const char* requestID, const char* userID, const char* userName,
                         bool isAccepted) {
-    TV_LOG(ESYSLOG_NOTICE,
-           "[VumoTivoraImpl::OnRecvJoinLiveResult] reqID: %s, userID: %s, userName: %s, result: %d",
-           Shown(requestID), Shown(userID), Shown(userName), isAccepted);
-    const auto* const sent = requestID && userID && userName ? m_sent.Find(requestID) : nullptr;
+    if (!requestID || !userID || !userName) {
+        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::OnRecvJoinLiveResult] INVALID");
+        return;
+    }
+    const auto* const sent = m_sent.Find(requestID);
     if (!sent) {
         TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::OnRecvJoinLiveResult], unexpected");
         return;
     }
     const auto [seq, id, signal] = *sent;
     m_sent.Erase(sent);
+    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnRecvJoinLiveResult] respoind type %d", int(signal));
     // The application has no callback for the answer to its own request.
     if (signal == Signal::Invite)
         ReportInvite(isAccepted ? kAccepted : kRefused, userID, userName, seq);

@@ -77,10 +77,9 @@ int Messages::SendBigRoomMessage(ROOM::VumoMessageType type, ROOM::VumoMessageCa
 int Messages::CreateConversation(const char* name, const ROOM::VumoUser* members, unsigned count) {
     if (!members || count == 0) return Refuse("CreateConversation", "member is NULL");
     for (unsigned i = 0; i < count; ++i) {
-        if (!IsGiven(members[i].userID))
-            return Refuse("CreateConversation", "userId is too long or empty");
+        if (!IsGiven(members[i].userID)) return Refuse("CreateConversation", "userId is too long");
         if (!IsGiven(members[i].userName))
-            return Refuse("CreateConversation", "userName is too long or empty");
+            return Refuse("CreateConversation", "userName is too long");
     }
     return Send([name = std::string(name ? name : ""), members = List(members, count)](
                     ROOM::IVumoRoom& room, int seq) {
@@ -141,17 +140,17 @@ int Messages::SendCustomCommand(const ROOM::VumoUser* members, unsigned count,
         return Refuse("VumoTivoraImpl::SendCustomCommand", "content is null");
     std::vector<std::string> ids = UserIDs(members, count);
     if (ids.empty())
-        return Refuse("VumoTivoraImpl::SendCustomCommand",
-                      "no member, or a member userId is too long");
-    return Send(
-        [ids = std::move(ids), content = std::string(content)](ROOM::IVumoRoom& room, int seq) {
-            char id[kRequestIDSize] = {};
-            const bool isTaken = room.SendCustomCommand(Pointers(ids).data(), unsigned(ids.size()),
-                                                        content.c_str(), id, sizeof id);
-            TV_LOG(isTaken ? ESYSLOG_NOTICE : ESYSLOG_ERROR,
-                   "[VumoTivoraImpl::SendCustomCommand] seq %d, %s", seq,
-                   isTaken ? id : "send cmd error");
-        });
+        return Refuse("VumoTivoraImpl::SendCustomCommand", "member userId is too long");
+    return Send([ids = std::move(ids), content = std::string(content)](ROOM::IVumoRoom& room,
+                                                                       int seq) {
+        char id[kRequestIDSize] = {};
+        const bool isTaken = room.SendCustomCommand(Pointers(ids).data(), unsigned(ids.size()),
+                                                    content.c_str(), id, sizeof id);
+        if (isTaken)
+            TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::SendCustomCommand] seq %d, reqID %s", seq, id);
+        else
+            TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::SendCustomCommand] send cmd error");
+    });
 }
 
 }  // namespace VUMO::TIVORA

@@ -56,13 +56,25 @@ std::vector<AV::MixInputStreamConfig> ToInputs(const VumoStreamConfig* inputs, i
     std::set<std::string> known;
     for (int i = 0; i < count; ++i) {
         AV::MixInputStreamConfig input = ToInput(inputs[i]);
-        const bool isNew = known.insert(AVStreamID(input.streamId)).second;
-        TV_LOG(isNew ? ESYSLOG_NOTICE : ESYSLOG_WARNING,
+        const std::string shown = ShownStream(input.streamId.c_str());
+        if (input.streamId.empty()) {
+            TV_LOG(ESYSLOG_WARNING,
+                   "KEY_RECORD [VumoTivoraImpl::CovertMixStreamConfig] empty stream, skip");
+            continue;
+        }
+        if (!known.insert(AVStreamID(input.streamId)).second) {
+            TV_LOG(ESYSLOG_WARNING,
+                   "KEY_RECORD [VumoTivoraImpl::CovertMixStreamConfig] repeated stream id: %s, "
+                   "skip",
+                   shown.c_str());
+            continue;
+        }
+        TV_LOG(ESYSLOG_NOTICE,
                "KEY_RECORD [VumoTivoraImpl::CovertMixStreamConfig] index: %d, stream id: %s, [%d, "
-               "%d]-[%d, %d], watermark: %s%s",
-               i, ShownStream(input.streamId.c_str()).c_str(), input.left, input.top, input.right,
-               input.bottom, input.label.c_str(), isNew ? "" : ", repeated, skip");
-        if (isNew && !input.streamId.empty()) list.push_back(std::move(input));
+               "%d]-[%d, %d], watermark: %s",
+               i, shown.c_str(), input.left, input.top, input.right, input.bottom,
+               input.label.c_str());
+        list.push_back(std::move(input));
     }
     return list;
 }
@@ -131,7 +143,10 @@ bool MixedRecord::SetInputs(const VumoStreamConfig* inputs, int count) {
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [VumoTivoraImpl::UpdateMixStreamConfig] nInputStreamCount:%d", count);
     if (count < 0 || (!inputs && count > 0)) {
-        TV_LOG(ESYSLOG_ERROR, "[UpdateInputStreamConfig] refused: there are no inputs");
+        TV_LOG(ESYSLOG_ERROR,
+               "KEY_RECORD [VumoTivoraImpl::CovertMixStreamConfig] pInputStreamList:%p, "
+               "nInputStreamCount:%d",
+               static_cast<const void*>(inputs), count);
         return false;
     }
     m_main.PostAhead([this, list = ToInputs(inputs, count)] { DoSetInputs(list); });
@@ -156,8 +171,10 @@ void MixedRecord::Open() {
 void MixedRecord::DoStart(const AV::MixStreamRecordConfig& config) {
     const char* const path = config.recordPath.c_str();
     if (m_running || !m_isOpen) {
-        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::StartRecordMixStream] %s",
-               m_isOpen ? "already start MixStream" : "call InitSDK first");
+        if (m_isOpen)
+            TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::StartRecordMixStream] already start MixStream");
+        else
+            TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::StartRecordMixStream] call InitSDK first");
         return m_callbacks.OnRecordEnd(nullptr, path,
                                        m_isOpen ? int{kRecordMixRuns} : int{kErrorNotStarted});
     }
@@ -224,10 +241,19 @@ void MixedRecord::DoSetInputs(const std::vector<AV::MixInputStreamConfig>& input
 }
 
 void MixedRecord::PlaceInputs(std::vector<AV::MixInputStreamConfig> inputs) {
+    const auto playing =
+        std::ranges::count_if(inputs, [this](const AV::MixInputStreamConfig& input) {
+            return input.isExternal ? m_external.Find(input.streamId) != nullptr
+                                    : m_plays.Find(input.streamId) != nullptr;
+        });
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_RECORD [VumoTivoraImpl::UpdateMixStreamConfig] total stream count: %d, need start "
+           "play count: %d, already playing count: %d",
+           int(inputs.size()), int(inputs.size()) - int(playing), int(playing));
     std::erase_if(inputs, [this](AV::MixInputStreamConfig& input) {
         if (Begin(input)) return false;
         TV_LOG(ESYSLOG_ERROR,
-               "KEY_RECORD [VumoTivoraImpl::StartRecordMixStream] stream: %s, NO FREE CHANNEL",
+               "KEY_RECORD [VumoTivoraImpl::UpdateMixStreamConfig] stream: %s, NO FREE CHANNEL",
                ShownStream(input.streamId.c_str()).c_str());
         return true;
     });
@@ -244,10 +270,22 @@ bool MixedRecord::Begin(AV::MixInputStreamConfig& input) {
         return true;
     }
     PlayState* play = m_plays.Find(input.streamId);
-    if (!play) play = m_plays.Begin(input.streamId, {});
+    const bool isPlayed = play != nullptr;
+    if (!isPlayed) play = m_plays.Begin(input.streamId, {});
     if (!play) return false;
     input.channel = play->channel;
     if (play->IsMixed()) return true;
+    const std::string shown = ShownStream(input.streamId.c_str());
+    if (isPlayed)
+        TV_LOG(ESYSLOG_NOTICE,
+               "KEY_RECORD [VumoTivoraImpl::UpdateMixStreamConfig] set mix record flag for chn: "
+               "%d, stream: %s",
+               play->channel, shown.c_str());
+    else
+        TV_LOG(ESYSLOG_NOTICE,
+               "KEY_RECORD [VumoTivoraImpl::UpdateMixStreamConfig] need start play stream: %s, "
+               "channel: %d",
+               shown.c_str(), play->channel);
     play->mixType = m_running->muxerStreamType;
     play->isForSnapshot = false;
     if (!play->IsRecorded()) play->videoLayer = m_running->videoLayer;
@@ -259,11 +297,21 @@ void MixedRecord::Release(const std::vector<AV::MixInputStreamConfig>& keep) {
     for (PlayState& play : m_plays.All()) {
         if (!play.IsMixed() || Contains(keep, play.streamID)) continue;
         play.mixType = 0;
+        if (!play.IsRecorded())
+            TV_LOG(ESYSLOG_NOTICE,
+                   "KEY_RECORD [VumoTivoraImpl::UpdateMixStreamConfig] need stop play stream: %s, "
+                   "channel: %d",
+                   ShownStream(play.streamID.c_str()).c_str(), play.channel);
         m_plays.Release(play);
     }
     for (ExternalStream& stream : m_external.All()) {
         if (!stream.isMixed || Contains(keep, stream.streamID)) continue;
         stream.isMixed = false;
+        if (!stream.IsRecorded())
+            TV_LOG(ESYSLOG_NOTICE,
+                   "KEY_RECORD [VumoTivoraImpl::UpdateMixStreamConfig] need stop play extra "
+                   "stream: %s, channel: %d",
+                   ShownStream(stream.streamID.c_str()).c_str(), stream.index);
         m_external.Release(stream);
     }
 }
@@ -295,20 +343,27 @@ void MixedRecord::OnPlayEvent(int event, const std::string& streamID) {
 
 void MixedRecord::ReportStreams() {
     if (!m_running) return;
+    int mixed = 0;
     std::vector<std::string> present;
     for (const PlayState& play : m_plays.All()) {
         if (!play.IsMixed()) continue;
         if (play.phase != PlayState::Phase::Started) return;
+        ++mixed;
         if (!play.isBrokenOff) present.push_back(play.streamID);
     }
     for (const ExternalStream& stream : m_external.All()) {
         if (!stream.isMixed) continue;
         if (!stream.hasSource) return;
+        ++mixed;
         present.push_back(stream.streamID);
     }
     std::ranges::sort(present);
     if (present == m_reported) return;
     m_reported = present;
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_RECORD [VumoTivoraImpl::OnMixStreamRecordUpdate] total mix stream count:%d, mix "
+           "stream count:%d, recording stream count:%d",
+           int(m_running->inputs.size()), mixed, int(present.size()));
     m_callbacks.OnMixStreamRecordUpdate(present);
 }
 

@@ -38,23 +38,34 @@ void Plays::DoStart(const std::string& streamID, void* view, VumoStreamExtraPlay
             play->params = extra.params;
             SetView(view, play->channel);
         }
+        TV_LOG(ESYSLOG_NOTICE,
+               "KEY_PLAY [VumoTivoraImpl::StartPlayingStreamInner] stream: %s, notify av state "
+               "begin",
+               ShownStream(streamID.c_str()).c_str());
         return m_callbacks.OnPlayStateUpdate(0, streamID.c_str());
     }
-    if (PlayState* const play = Begin(streamID, std::move(extra)))
+    if (PlayState* const play = Begin(streamID, std::move(extra))) {
+        TV_LOG(ESYSLOG_NOTICE,
+               "KEY_PLAY [VumoTivoraImpl::StartPlayingStream] stream: %s, channel: %d, view: %p",
+               ShownStream(streamID.c_str()).c_str(), play->channel, view);
         return SetView(view, play->channel);
+    }
     m_callbacks.OnPlayStateUpdate(kErrorNotStarted, streamID.c_str());
 }
 
 PlayState* Plays::Begin(const std::string& streamID, VumoStreamExtraPlayInfo extra) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_PLAY [VumoTivoraImpl::StartPlayingStreamInner] stream: %s, params: %s",
+           ShownStream(streamID.c_str()).c_str(), Hidden(extra.params.c_str()));
     PlayState* const play = m_table.Assign(streamID, extra.params);
     if (!play) {
-        TV_LOG(
-            ESYSLOG_ERROR,
-            "KEY_PLAY [VumoTivoraImpl::StartPlayingStreamInner] stream: %s, NO FREE CHANNEL: %zu "
-            "streams play already",
-            ShownStream(streamID.c_str()).c_str(), m_table.All().size());
+        TV_LOG(ESYSLOG_ERROR,
+               "[VumoTivoraImpl::AssignPlayChn] NOT FOUND, stream: %s, all %zu channels play",
+               ShownStream(streamID.c_str()).c_str(), m_table.All().size());
         return nullptr;
     }
+    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::AssignPlayChn] found available channel %d for %s",
+           play->channel, ShownStream(streamID.c_str()).c_str());
     // Reports of a former play of the stream may still be queued. This comes behind them.
     m_main.Post([play, request = play->request] {
         if (play->request == request) play->isHeard = true;
@@ -68,9 +79,6 @@ PlayState* Plays::Begin(const std::string& streamID, VumoStreamExtraPlayInfo ext
         return nullptr;
     }
     Activate(*play);
-    TV_LOG(ESYSLOG_NOTICE,
-           "KEY_PLAY [VumoTivoraImpl::StartPlayingStreamInner] stream: %s, channel: %d",
-           ShownStream(streamID.c_str()).c_str(), play->channel);
     return play;
 }
 
@@ -83,9 +91,11 @@ bool Plays::Stop(const char* streamID) {
     }
     m_main.Run([this, streamID = std::string(streamID)] {
         if (PlayState* const play = Find(streamID)) return Stop(*play);
-        TV_LOG(ESYSLOG_WARNING, "KEY_PLAY [VumoTivoraImpl::StopPlayingStream] stream: %s NOT FOUND",
+        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::GetPlayChn] NOT FOUND, stream: %s",
                ShownStream(streamID.c_str()).c_str());
     });
+    TV_LOG(ESYSLOG_NOTICE, "KEY_PLAY [VumoTivoraImpl::StopPlayingStream] stream: %s ret",
+           ShownStream(streamID).c_str());
     return true;
 }
 
@@ -98,6 +108,7 @@ void Plays::End(PlayState& play, int error) {
            "KEY_PLAY [VumoTivoraImpl::StopPlayingStream] Orbex StopPlayStream %s, channel: %d",
            ShownStream(streamID.c_str()).c_str(), play.channel);
     AV::StopPlayStream(streamID.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::FreePlayChnInner] found channel %d", play.channel);
     m_table.Free(play);
 }
 
@@ -119,17 +130,24 @@ void Plays::StopAll() {
     for (IPlayUser* const user : m_users) user->OnStoppingAll();
     for (PlayState& play : m_table.All())
         if (play.phase != PlayState::Phase::Free) Stop(play);
+    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::ResetPlayChn] done");
 }
 
 // --- What the AV layer reports ---
 
 void Plays::OnState(AV::VumoAVAPIState state, const std::string& streamID) {
     PlayState* const play = Find(streamID);
-    TV_LOG(ESYSLOG_NOTICE, "KEY_PLAY [VumoTivoraImpl::OnPlayStateUpdate] stream: %s, state: %d%s",
-           ShownStream(streamID.c_str()).c_str(), state,
-           play && play->isHeard ? "" : ", of a former play");
-    if (!play || !play->isHeard) return;
+    TV_LOG(ESYSLOG_NOTICE, "KEY_PLAY [VumoTivoraImpl::OnPlayStateUpdate] stream: %s, state: %d",
+           ShownStream(streamID.c_str()).c_str(), state);
+    if (!play || !play->isHeard) {  // of a former play
+        TV_LOG(ESYSLOG_ERROR,
+               "[VumoTivoraImpl::OnPlayStateUpdate] stream: %s, state: %d, CHANNEL NOT FOUND",
+               ShownStream(streamID.c_str()).c_str(), state);
+        return;
+    }
     if (state == AV::kStateBegin) {
+        TV_LOG(ESYSLOG_NOTICE, "KEY_PLAY [VumoTivoraImpl::SetPlayStateInner] channel %d, state %d",
+               play->channel, int(PlayState::Phase::Started));
         play->phase = PlayState::Phase::Started;
         for (IPlayUser* const user : m_users) user->OnPlayStarted(*play);
         return;
@@ -153,6 +171,8 @@ void Plays::SetView(void* view, int channel) {
 }
 
 bool Plays::UpdateView(void* view, const char* streamID) {
+    TV_LOG(ESYSLOG_NOTICE, "KEY_PLAY [VumoTivoraImpl::UpdatePlayingView] stream: %s, view: %p",
+           ShownStream(streamID).c_str(), view);
     return WithChannel("UpdatePlayView", streamID,
                        [this, view](int channel) { SetView(view, channel); });
 }

@@ -62,7 +62,7 @@ template <class Publish>
 bool Publisher::DoStart(const char* title, const char* streamID, int flag, const char* params,
                         AV::PublishChannelIndex index, Publish publish) {
     TV_LOG(ESYSLOG_NOTICE,
-           "KEY_PUBLISH [VumoTivoraImpl::StartPublishing] stream: %s, flag: %d, params: %s, "
+           "KEY_PUBLISH [VumoTivoraImpl::StartPublishing2] stream: %s, flag: %d, params: %s, "
            "chnIdx: %d",
            ShownStream(streamID).c_str(), flag, Hidden(params), index);
     Request request{OrEmpty(title), OrEmpty(streamID), OrEmpty(streamID), flag};
@@ -73,17 +73,17 @@ bool Publisher::DoStart(const char* title, const char* streamID, int flag, const
     if (params && *params) request.name += "?" + std::string(params);
     m_main.Run([this, request = std::move(request), index, publish] {
         if (!m_login.IsAsked()) {
-            TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::StartPublishing] room is not login");
+            TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::StartPublishing2] room is not login");
             return;
         }
-        Channel* const channel = Find("StartPublishing", index);
+        Channel* const channel = Find("StartPublishing2", index);
         if (!channel) return;
         if (channel->IsInRoom() && channel->streamID != request.streamID) Withdraw(*channel);
         channel->streamID = request.streamID;
         channel->title = request.title;
         if (!publish(*channel, request)) {
             TV_LOG(ESYSLOG_ERROR,
-                   "KEY_PUBLISH [VumoTivoraImpl::StartPublishing] ORBEX START PUBLISH FAILED");
+                   "KEY_PUBLISH [VumoTivoraImpl::StartPublishing2] ORBEX START PUBLISH FAILED");
             return;
         }
         channel->name = request.name;
@@ -122,7 +122,7 @@ void Publisher::Stop(int flag, const char* msg, AV::PublishChannelIndex index) {
         Channel* const channel = Find("StopPublishing", index);
         if (!channel) return;
         if (channel->phase == Phase::Idle) {
-            TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::StopPublishing] nothing is published");
+            TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::StopPublishing] streamID is empty");
             return;
         }
         AV::StopPublish(flag, msg.c_str(), index);
@@ -133,6 +133,7 @@ void Publisher::Stop(int flag, const char* msg, AV::PublishChannelIndex index) {
 
 void Publisher::Forget() {
     for (Channel& channel : m_channels) channel.Reset();
+    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::ResetPublishStates] done");
 }
 
 // --- In the room ---
@@ -143,10 +144,11 @@ bool Publisher::Announce(Channel& channel) {
     const int seq = room ? room->UpdateStreamInfo(ROOM::kStreamAdded, channel.streamID.c_str(),
                                                   channel.extraInfo.c_str(), channel.title.c_str())
                          : -1;
-    TV_LOG(seq < 0 ? ESYSLOG_ERROR : ESYSLOG_NOTICE,
-           "KEY_PUBLISH [Publisher::Announce] stream: %s, seq: %d",
-           ShownStream(channel.streamID.c_str()).c_str(), seq);
-    if (seq < 0) return false;
+    if (seq < 0) {
+        TV_LOG(ESYSLOG_ERROR,
+               "KEY_PUBLISH [VumoTivoraImpl::OnPublishStateUpdate] UPDATE STREAM INFO ERROR");
+        return false;
+    }
     channel.roomSeq = unsigned(seq);
     return true;
 }
@@ -158,22 +160,27 @@ void Publisher::Withdraw(const Channel& channel) {
 }
 
 void Publisher::OnRoomLoggedIn() {
-    for (Channel& channel : m_channels)
-        if (channel.phase == Phase::WaitingLogin && !Announce(channel)) {
-            AV::StopPublish(0, nullptr, channel.index);
-            End(channel, kErrorNotAnnounced);
-        }
+    for (Channel& channel : m_channels) {
+        if (channel.phase != Phase::WaitingLogin) continue;
+        TV_LOG(ESYSLOG_NOTICE, "KEY_PUBLISH [VumoTivoraImpl::OnLoginRoom] send stream added");
+        if (Announce(channel)) continue;
+        AV::StopPublish(0, nullptr, channel.index);
+        End(channel, kErrorNotAnnounced);
+    }
 }
 
 void Publisher::OnAnnounced(int error, unsigned roomSeq, const char* streamID) {
-    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnSendStreamUpdateInfo], error: %d, seq: %u", error,
-           roomSeq);
     const auto channel =
         std::find_if(std::begin(m_channels), std::end(m_channels), [&](const Channel& channel) {
             return channel.phase == Phase::Adding && channel.roomSeq == roomSeq && streamID &&
                    channel.streamID == streamID;
         });
-    if (channel == std::end(m_channels)) return;  // of a stream that was withdrawn
+    if (channel == std::end(m_channels)) {  // of a stream that was withdrawn
+        TV_LOG(ESYSLOG_NOTICE,
+               "[VumoTivoraImpl::OnSendStreamUpdateInfo] cannot find publishState %s",
+               ShownStream(streamID).c_str());
+        return;
+    }
     if (error != 0) {
         TV_LOG(ESYSLOG_ERROR,
                "KEY_PUBLISH [VumoTivoraImpl::OnSendStreamUpdateInfo] update error, Orbex "
@@ -181,6 +188,9 @@ void Publisher::OnAnnounced(int error, unsigned roomSeq, const char* streamID) {
         AV::StopPublish(0, nullptr, channel->index);
         return End(*channel, kErrorNotAnnounced);
     }
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_PUBLISH [VumoTivoraImpl::OnSendStreamUpdateInfo] add stream success, publish "
+           "begin");
     channel->phase = Phase::Published;
     channel->roomSeq = 0;
     m_callbacks.OnPublishStateUpdate(0, std::string(channel->streamID).c_str(),
@@ -191,29 +201,64 @@ void Publisher::OnAnnounced(int error, unsigned roomSeq, const char* streamID) {
 
 void Publisher::OnState(AV::VumoAVAPIState state, const char* name, int seq,
                         const AV::VumoStreamInfo& info, AV::PublishChannelIndex index) {
-    if (state == AV::kStateEnd) return;  // somebody asked for it
+    if (state == AV::kStateEnd) {  // somebody asked for it
+        TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnPublishStateUpdate] AVStateEnd, ignored.");
+        return;
+    }
     const Addresses addresses{Urls(info.rtmp), Urls(info.flv), Urls(info.hls)};
     m_main.PostReport([this, state, name = OrEmpty(name), seq, addresses, index] {
         HandleState(state, name, seq, addresses, index);
     });
 }
 
+// Its channel may have begun another one meanwhile.
+bool Publisher::IsOfPublish(const Channel& channel, const std::string& name, int seq) {
+    if (channel.seq != seq) {
+        TV_LOG(ESYSLOG_WARNING,
+               "KEY_PUBLISH [VumoTivoraImpl::OnPublishStateUpdate] seq mismatch %d, %d",
+               channel.seq, seq);
+        return false;
+    }
+    if (channel.phase == Phase::Idle) {
+        TV_LOG(ESYSLOG_WARNING,
+               "KEY_PUBLISH [VumoTivoraImpl::OnPublishStateUpdate] PUBLISH STATE MISMATCH: %d",
+               int(channel.phase));
+        return false;
+    }
+    if (!channel.name.empty() && channel.name != name) {
+        TV_LOG(ESYSLOG_NOTICE,
+               "KEY_PUBLISH [VumoTivoraImpl::OnPublishStateUpdate] streamID mismatched: %s, but "
+               "waiting: %s",
+               ShownStream(name.c_str()).c_str(), ShownStream(channel.name.c_str()).c_str());
+        return false;
+    }
+    return true;
+}
+
 void Publisher::HandleState(AV::VumoAVAPIState state, const std::string& name, int seq,
                             const Addresses& addresses, AV::PublishChannelIndex index) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_PUBLISH [VumoTivoraImpl::OnPublishStateUpdate] stream: %s, state: %d, seq: %d",
+           ShownStream(name.c_str()).c_str(), state, seq);
     Channel* const channel = Find("OnPublishStateUpdate", index);
-    const bool isKnown = channel && channel->phase != Phase::Idle && channel->seq == seq &&
-                         (channel->name.empty() || channel->name == name);
-    TV_LOG(isKnown ? ESYSLOG_NOTICE : ESYSLOG_WARNING,
-           "KEY_PUBLISH [VumoTivoraImpl::OnPublishStateUpdate] stream: %s, state: %d, seq: %d%s",
-           ShownStream(name.c_str()).c_str(), state, seq, isKnown ? "" : ", of no publish");
+    const bool isKnown = channel && IsOfPublish(*channel, name, seq);
     if (state != AV::kStateBegin) {
         if (!isKnown) return;
+        TV_LOG(ESYSLOG_NOTICE,
+               "KEY_PUBLISH [VumoTivoraImpl::OnPublishStateUpdate] current state %d, "
+               "m_oPublishState %d",
+               state, int(channel->phase));
         if (channel->IsInRoom()) Withdraw(*channel);
         return End(*channel, state);
     }
     if (isKnown) {
         // The service names a stream that the application left without a name.
-        if (channel->name.empty()) channel->name = channel->streamID = name;
+        if (channel->name.empty()) {
+            TV_LOG(ESYSLOG_NOTICE,
+                   "KEY_PUBLISH [VumoTivoraImpl::OnPublishStateUpdate] server created streamID: %s",
+                   ShownStream(name.c_str()).c_str());
+            channel->name = channel->streamID = name;
+        }
         if (Begin(*channel, addresses)) return;
     }
     TV_LOG(ESYSLOG_NOTICE, "KEY_PUBLISH [VumoTivoraImpl::OnPublishStateUpdate] Orbex StopPublish");
@@ -224,10 +269,19 @@ bool Publisher::Begin(Channel& channel, const Addresses& addresses) {
     channel.addresses = addresses;
     if (channel.phase == Phase::Adding) return true;  // begun anew: the answer is still to come
     if (m_login.IsAsked() && !m_login.IsLoggedIn()) {
+        TV_LOG(ESYSLOG_NOTICE,
+               "KEY_PUBLISH [VumoTivoraImpl::OnPublishStateUpdate] room is logining");
         channel.phase = Phase::WaitingLogin;
         return true;
     }
-    if (m_login.IsLoggedIn() && Announce(channel)) return true;
+    if (m_login.IsLoggedIn()) {
+        TV_LOG(ESYSLOG_NOTICE,
+               "KEY_PUBLISH [VumoTivoraImpl::OnPublishStateUpdate] begin add stream info");
+        if (Announce(channel)) return true;
+    } else {
+        TV_LOG(ESYSLOG_ERROR,
+               "KEY_PUBLISH [VumoTivoraImpl::OnPublishStateUpdate] room is not login");
+    }
     End(channel, kErrorNotAnnounced);
     return false;
 }
@@ -280,7 +334,7 @@ void Publisher::OnPassThroughNotify(void* a, void* b, void* c, void* d) {
 void Publisher::SetExtraInfo(const char* info, AV::PublishChannelIndex index) {
     m_main.Run([this, info = OrEmpty(info), index] {
         ROOM::IVumoRoom* const room = m_room.Get();
-        Channel* const channel = room ? Find("SetPublishStreamExtraInfo", index) : nullptr;
+        Channel* const channel = room ? Find("SetPublishStreamExtarInfo", index) : nullptr;
         if (!channel) return;
         channel->extraInfo = info;  // the next announcement carries it
         if (channel->IsInRoom())

@@ -96,6 +96,7 @@ private:
     template <class Publish>
     bool DoStart(const char* title, const char* streamID, int flag, const char* params,
                  AV::PublishChannelIndex index, Publish publish);
+    static bool IsOfPublish(const Channel& channel, const std::string& name, int seq);
     void HandleState(AV::VumoAVAPIState state, const std::string& name, int seq,
                      const Addresses& addresses, AV::PublishChannelIndex index);
     // False: it can't be announced, and the application was told.

@@ -114,15 +114,32 @@ bool Records::Stop(const char* streamID) {
     }
     m_main.Run([this, streamID = std::string(streamID)] {
         PlayState* const play = m_plays.Find(streamID);
-        TV_LOG(play ? ESYSLOG_NOTICE : ESYSLOG_WARNING,
-               "KEY_RECORD [VumoTivoraImpl::StopRecordSingleStream] stream: %s%s",
-               ShownStream(streamID.c_str()).c_str(), play ? "" : " is not played");
         if (play) {
+            TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoTivoraImpl::StopRecordSingleStream] stream: %s",
+                   ShownStream(streamID.c_str()).c_str());
             if (play->IsRecorded()) StopRecord(*play, 0);
+            if (play->IsMixed())
+                TV_LOG(ESYSLOG_NOTICE,
+                       "KEY_RECORD [VumoTivoraImpl::StopRecordSingleStream] is mix recording "
+                       "stream: %s",
+                       ShownStream(streamID.c_str()).c_str());
             m_plays.Release(*play);
         }
         ExternalStream* const external = m_external.Find(streamID);
-        if (external && external->IsRecorded()) StopRecord(*external);
+        if (external && external->IsRecorded()) {
+            TV_LOG(ESYSLOG_NOTICE,
+                   "KEY_RECORD [VumoTivoraImpl::StopRecordSingleStream] external stream %s",
+                   ShownStream(streamID.c_str()).c_str());
+            if (external->isMixed)
+                TV_LOG(ESYSLOG_NOTICE,
+                       "KEY_RECORD [VumoTivoraImpl::StopRecordSingleStream] is mix recording "
+                       "external stream: %s",
+                       ShownStream(streamID.c_str()).c_str());
+            StopRecord(*external);
+        }
+        if (!play && !external)
+            TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::GetPlayChn] NOT FOUND, stream: %s",
+                   ShownStream(streamID.c_str()).c_str());
     });
     return true;
 }

@@ -78,8 +78,7 @@ void RoomLogin::DoLogin(const std::string& roomID, ROOM::VumoRoomRole role,
         return;
     }
     if (m_login.state != Record::State::None)
-        TV_LOG(ESYSLOG_NOTICE, "KEY_LOGIN [VumoTivoraImpl::LoginRoom] is already login to %s",
-               m_login.roomID.c_str());
+        TV_LOG(ESYSLOG_NOTICE, "KEY_LOGIN [VumoTivoraImpl::LoginRoomInner] is already login");
     m_login = {Record::State::LoggingIn, roomID, roomName, role};
 
     if (!m_initConfig.isDone) {
@@ -98,7 +97,10 @@ void RoomLogin::LoginNow() {
     TV_LOG(ESYSLOG_NOTICE, "KEY_LOGIN [VumoTivoraImpl::LoginRoomInner] loginRoom %s, roomName %s",
            m_login.roomID.c_str(), m_login.roomName.c_str());
     ROOM::IVumoRoom* const room = m_room.Get();
-    if (!room) return;
+    if (!room) {
+        TV_LOG(ESYSLOG_NOTICE, "KEY_LOGIN [VumoTivoraImpl::LoginRoomInner] room is uninited");
+        return;
+    }
     const CurrentUser::Names user = m_user.GetOrMakeUp(m_appID);
     if (room->LoginRoom(user.id.c_str(), user.name.c_str(), m_login.role, m_login.roomID.c_str(),
                         m_login.roomName.c_str()))

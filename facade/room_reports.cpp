@@ -51,8 +51,14 @@ void RoomReports::OnRecvStreamInfoUpdated(const ROOM::VumoStreamInfo*, unsigned 
 
 // --- Own streams ---
 
-void RoomReports::OnSendStreamUpdateInfo(int error, const char*, unsigned sendSeq,
+void RoomReports::OnSendStreamUpdateInfo(int error, const char* roomID, unsigned sendSeq,
                                          const char* streamID) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnSendStreamUpdateInfo], error: %d, room: %s, seq: %d",
+           error, Shown(roomID), int(sendSeq));
+    if (!streamID) {
+        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::OnSendStreamUpdateInfo], streamId is nullptr");
+        return;
+    }
     m_main.PostCall(m_publisher, &Publisher::OnAnnounced, error, sendSeq, streamID);
 }
 
@@ -64,14 +70,22 @@ void RoomReports::OnSendStreamExtraInfo(int error, const char*, unsigned sendSeq
 // --- Join-live ---
 
 void RoomReports::OnSendRequestJoinLive(int error, const char* requestID, const char* roomID) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoTivoraImpl::OnSendRequestJoinLive], error: %d, reqID: %s, roomID: %s", error,
+           Shown(requestID), Shown(roomID));
     m_main.PostCall(m_joinLive, &JoinLive::OnSent, error, requestID, roomID);
 }
 
 void RoomReports::OnSendInviteJoinLive(int error, const char* requestID, const char* roomID) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoTivoraImpl::OnSendInviteJoinLive], error: %d, reqID: %s, roomID: %s", error,
+           Shown(requestID), Shown(roomID));
     m_main.PostCall(m_joinLive, &JoinLive::OnSent, error, requestID, roomID);
 }
 
 void RoomReports::OnSendEndJoinLive(int error, const char* requestID, const char* roomID) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnSendEndJoinLive], error: %d, reqID: %s", error,
+           Shown(requestID));
     m_main.PostCall(m_joinLive, &JoinLive::OnSent, error, requestID, roomID);
 }
 
@@ -81,16 +95,26 @@ void RoomReports::OnSendJoinLiveResult(int error, const char* requestID, const c
 
 void RoomReports::OnRecvRequestJoinLive(const char* requestID, const char* userID,
                                         const char* userName, const char* roomID) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoTivoraImpl::OnRecvRequestJoinLive] reqID: %s, userID: %s, userName: %s, roomID: "
+           "%s",
+           Shown(requestID), Shown(userID), Shown(userName), Shown(roomID));
     m_main.PostCall(m_joinLive, &JoinLive::OnRequest, requestID, userID, userName, roomID);
 }
 
 void RoomReports::OnRecvInviteJoinLive(const char* requestID, const char* userID,
-                                       const char* userName, const char*) {
+                                       const char* userName, const char* roomID) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoTivoraImpl::OnRecvInviteJoinLive] reqID: %s, userID: %s, userName: %s, roomID: %s",
+           Shown(requestID), Shown(userID), Shown(userName), Shown(roomID));
     m_main.PostCall(m_joinLive, &JoinLive::OnInvite, requestID, userID, userName);
 }
 
 void RoomReports::OnRecvJoinLiveResult(const char* requestID, const char* userID,
-                                       const char* userName, bool isAccepted, const char*) {
+                                       const char* userName, bool isAccepted, const char* roomID) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoTivoraImpl::OnRecvJoinLiveResult] reqID: %s, userID: %s, userName: %s, roomID: %s",
+           Shown(requestID), Shown(userID), Shown(userName), Shown(roomID));
     m_main.PostCall(m_joinLive, &JoinLive::OnAnswer, requestID, userID, userName, isAccepted);
 }
 
@@ -102,14 +126,18 @@ void RoomReports::OnRecvJoinLiveResult(const char* requestID, const char* userID
            Shown(roomID))
 
 void RoomReports::OnSendRoomMessage(int error, const char* roomID, int seq, uint64_t messageID) {
-    LOG_ANSWER("OnSendRoomMessage");
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoTivoraImpl::OnSendRoomMessage] sendSeq: %d, errorCode: %d, roomID: %s, messageId: "
+           "%llu",
+           seq, error, Shown(roomID), static_cast<unsigned long long>(messageID));
     Tell(&IIMCallback::OnSendRoomMessage, error, roomID, seq, messageID);
 }
 
 void RoomReports::OnGetRoomMessage(int error, const ROOM::VumoRoomMessage* messages, unsigned count,
                                    const char* roomID, bool hasMore) {
-    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnGetRoomMessage] messageCount: %u, roomID: %s", count,
-           Shown(roomID));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoTivoraImpl::OnGetRoomMessage] messageCount: %u, roomID: %s haveMore %d", count,
+           Shown(roomID), hasMore);
     Tell(&IIMCallback::OnGetRoomMessage, error, List(messages, count), roomID, hasMore);
 }
 
@@ -122,7 +150,10 @@ void RoomReports::OnRecvRoomMessage(const ROOM::VumoRoomMessage* messages, unsig
 
 void RoomReports::OnCreateConversation(int error, const char* roomID, int seq,
                                        const char* conversationID) {
-    LOG_ANSWER("OnCreateConversation");
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoTivoraImpl::OnCreateConversation] errorCode: %d, roomID: %s, conversationID: %s, "
+           "sendSeq %d",
+           error, Shown(roomID), Shown(conversationID), seq);
     Tell(&IIMCallback::OnCreateConversation, error, roomID, seq, conversationID);
 }
 
@@ -139,7 +170,11 @@ void RoomReports::OnGetConversationInfo(int error, const char* roomID, const cha
 void RoomReports::OnSendConversationMessage(int error, const char* roomID,
                                             const char* conversationID, int seq,
                                             uint64_t messageID) {
-    LOG_ANSWER("OnSendConversationMessage");
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoTivoraImpl::OnSendConversationMessage] errorCode: %d, roomID: %s, conversationID: "
+           "%s, sendSeq: %d, messageID: %llu",
+           error, Shown(roomID), Shown(conversationID), seq,
+           static_cast<unsigned long long>(messageID));
     Tell(&IIMCallback::OnSendConversationMessage, error, roomID, conversationID, seq, messageID);
 }
 
@@ -153,7 +188,10 @@ void RoomReports::OnRecvConversationMessage(const ROOM::VumoConversationMessage*
 
 void RoomReports::OnSendBigRoomMessage(int error, const char* roomID, int seq,
                                        const char* messageID) {
-    LOG_ANSWER("OnSendBigRoomMessage");
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoTivoraImpl::OnSendBigRoomMessage] sendSeq: %d, errorCode: %d, roomID: %s, "
+           "messageId: %s",
+           seq, error, Shown(roomID), Shown(messageID));
     Tell(&IIMCallback::OnSendBigRoomMessage, error, roomID, seq, messageID);
 }
 
@@ -203,12 +241,17 @@ void RoomReports::OnRecvCustomCommand(const char* requestID, const char* userID,
                                       const char*, const char*) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnRecvCustomCommand] reqID: %s, userID: %s",
            Shown(requestID), Shown(userID));
+    if (!requestID || !userID)
+        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::OnRecvCustomCommand] INVALID");
 }
 
-void RoomReports::OnRecvEndJoinLive(const char* requestID, const char* userID, const char*,
-                                    const char*) {
-    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnRecvEndJoinLive] reqID: %s, userID: %s",
-           Shown(requestID), Shown(userID));
+void RoomReports::OnRecvEndJoinLive(const char* requestID, const char* userID, const char* userName,
+                                    const char* roomID) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoTivoraImpl::OnRecvEndJoinLive] reqID: %s, userID: %s, userName: %s, roomID: %s",
+           Shown(requestID), Shown(userID), Shown(userName), Shown(roomID));
+    if (!requestID || !userID || !userName)
+        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::OnRecvEndJoinLive] INVALID");
 }
 
 }  // namespace VUMO::TIVORA

@@ -77,7 +77,13 @@ void Snapshots::OnPicture(int channel, const I420View& picture) {
         found->isWriting = true;
         request = *found;
     }
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_RECORD [VumoTivoraImpl::OnVideoDataCallback2], create snapshot, path:%s",
+           request.path.c_str());
     const bool isWritten = WriteJpegFile(request.path.c_str(), picture);
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_RECORD [VumoTivoraImpl::OnVideoDataCallback2], create snapshot, ret:%d",
+           isWritten ? kSnapshotTaken : kSnapshotNotWritten);
     // Decoding can't be switched off here: that waits for this thread.
     m_main.Post([this, request, isWritten] {
         Remove(request.play);
@@ -126,8 +132,20 @@ void Snapshots::OnPlayEnding(PlayState& play, int) {
 
 void Snapshots::OnStreamDeleted(const std::string& streamID) {
     PlayState* const play = m_plays.Find(streamID);
-    // Records end with their media.
-    if (play && !play->IsRecorded() && !play->IsMixed()) GiveUp(*play);
+    if (!play) {
+        TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnRecvStreamUpdated] stream:%s not found",
+               ShownStream(streamID.c_str()).c_str());
+        return;
+    }
+    if (!play->hasSnapshot) {
+        TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnRecvStreamUpdated] stream:%s not take snapshot",
+               ShownStream(streamID.c_str()).c_str());
+        return;
+    }
+    const int recordFlag = (play->IsRecorded() ? 1 : 0) | (play->IsMixed() ? 2 : 0);
+    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnRecvStreamUpdated] stream:%s record flag:%d",
+           ShownStream(streamID.c_str()).c_str(), recordFlag);
+    if (!recordFlag) GiveUp(*play);  // records end with their media
 }
 
 void Snapshots::OnTimer(unsigned) {

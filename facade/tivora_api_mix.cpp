@@ -18,12 +18,12 @@ VumoTivoraImpl& Impl() {
 }  // namespace
 
 bool StartRecordMixStream(VumoMixStreamRecordConfig* config) {
-    TV_LOG(ESYSLOG_NOTICE, "[StartRecordMixStream] %p", static_cast<void*>(config));
+    TV_LOG(ESYSLOG_NOTICE, "[StartRecordMixStream] pConfig:%p", static_cast<void*>(config));
     return Impl().GetMix().Start(config);
 }
 
 bool UpdateInputStreamConfig(VumoStreamConfig* inputs, int count) {
-    TV_LOG(ESYSLOG_NOTICE, "[UpdateInputStreamConfig] count: %d", count);
+    TV_LOG(ESYSLOG_NOTICE, "[UpdateMixStreamConfig] nInputStreamCount:%d", count);
     return Impl().GetMix().SetInputs(inputs, count);
 }
 
@@ -51,7 +51,7 @@ bool ResumeRecordMixStream() {
 }
 
 bool SetFontFile(const char* path) {
-    TV_LOG(ESYSLOG_NOTICE, "[SetFontFile] %s", Shown(path));
+    TV_LOG(ESYSLOG_NOTICE, "[SetFontFile] path: %s", Shown(path));
     if (!path || !*path) return false;
     Impl().GetMain().Run(
         [path = std::string(path)] { AV::GetAVApiImpl()->Mix().SetFontFile(path); });
@@ -59,8 +59,8 @@ bool SetFontFile(const char* path) {
 }
 
 bool TakeStreamSnapshot(const char* streamID, const char* path) {
-    TV_LOG(ESYSLOG_NOTICE, "[TakeStreamSnapshot] stream: %s, path: %s",
-           ShownStream(streamID).c_str(), Shown(path));
+    TV_LOG(ESYSLOG_NOTICE, "[TakeStreamSnapshot] stream: %s, %s", ShownStream(streamID).c_str(),
+           Shown(path));
     return Impl().GetSnapshots().Take(streamID, path);
 }
 

@@ -25,13 +25,19 @@ bool Post(Result (*function)(Parameters...), Parameters... arguments) {
 // --- Publishing ---
 
 bool StartPublishing(const char* title, const char* streamID, int flag, const char* params) {
+    TV_LOG(ESYSLOG_NOTICE, "[StartPublishing] stream: %s, flag: %d, param: %s",
+           ShownStream(streamID).c_str(), flag, Hidden(params));
     return Publishing().Start(title, streamID, flag, params);
 }
 bool StartPublishing2(const char* title, const char* streamID, int flag, const char* params,
                       PublishChannelIndex index) {
+    TV_LOG(ESYSLOG_NOTICE, "[StartPublishing2] stream: %s, falg: %d, param: %s, index %d",
+           ShownStream(streamID).c_str(), flag, Hidden(params), index);
     return Publishing().Start(title, streamID, flag, params, index);
 }
 bool StopPublishing(int flag, const char* msg, PublishChannelIndex index) {
+    TV_LOG(ESYSLOG_NOTICE, "[StopPublishing] flag: %d, msg: %s, chnIdx: %d", flag, Shown(msg),
+           index);
     Publishing().Stop(flag, msg, index);
     return true;
 }
@@ -46,6 +52,7 @@ bool SetMixStreamConfig(const char* mixStreamID, int width, int height) {
     return Publishing().SetMixStreamConfig(mixStreamID, width, height);
 }
 bool SetPreviewView(void* view, PublishChannelIndex index) {
+    TV_LOG(ESYSLOG_NOTICE, "[SetPreviewView] %p", view);
     return Publishing().SetPreviewView(view, index);
 }
 bool StartPreview(PublishChannelIndex index) {

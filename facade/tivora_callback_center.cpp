@@ -147,10 +147,15 @@ void CallbackCenter::OnRecordFilePath(const char* streamID, const char* path, in
 
 void CallbackCenter::OnMixStreamRecordUpdate(const std::vector<std::string>& streamIDs) {
     std::vector<const char*> texts;
-    for (const std::string& streamID : streamIDs) texts.push_back(streamID.c_str());
     TV_LOG(ESYSLOG_NOTICE,
            "[CallbackCenter::OnMixStreamRecordUpdate] nStreamCount: %zu, m_pRoomCB: %p",
-           texts.size(), Slot<ICallback>().Get());
+           streamIDs.size(), Slot<ICallback>().Get());
+    for (const std::string& streamID : streamIDs) {
+        TV_LOG(ESYSLOG_NOTICE,
+               "[CallbackCenter::OnMixStreamRecordUpdate] index: %zu, stream id: %s", texts.size(),
+               ShownStream(streamID.c_str()).c_str());
+        texts.push_back(streamID.c_str());
+    }
     Slot<ICallback>().Run([&](auto& callback) {
         callback.OnMixStreamRecordUpdate(texts.empty() ? nullptr : texts.data(), int(texts.size()));
     });

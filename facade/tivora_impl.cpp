@@ -38,6 +38,9 @@ bool VumoTivoraImpl::InitSDK(unsigned appID, const unsigned char* sign, int sign
         TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::InitSDKInner] is already inited!");
         return true;
     }
+    if (!m_main.GetTask()->IsRunning())
+        TV_LOG(ESYSLOG_NOTICE,
+               "[VumoTivoraImpl::InitSDKInner], main task not started yeah, going to start");
     m_main.Start();
     std::string signature;
     if (sign && signSize > 0)
@@ -90,6 +93,7 @@ void VumoTivoraImpl::StopAll() {
     m_plays.StopAll();
     m_publisher.Forget();
     m_login.End();
+    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::ResetAllStates] done");
     m_records.Close();
     m_mix.Close();
 }
@@ -111,6 +115,7 @@ void VumoTivoraImpl::LogoutRoom() {
         m_publisher.Forget();
         m_joinLive.Forget();
         m_login.Logout();
+        TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::ResetAllStates] done");
     });
 }
 

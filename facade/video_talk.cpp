@@ -23,9 +23,12 @@ void VideoTalk::Report(void (IChatRoomCallback::*method)(Parameters...), Argumen
 
 int VideoTalk::Request(const ROOM::VumoUser* members, unsigned count, const char* content) {
     std::vector<std::string> ids = UserIDs(members, count);
-    if (!content || ids.empty()) {
-        TV_LOG(ESYSLOG_ERROR,
-               "[RequestVideoTalk] refused: no content, no member, or a member userId is too long");
+    if (!content || !members) {
+        TV_LOG(ESYSLOG_ERROR, "[RequestVideoTalk] invalid");
+        return -1;
+    }
+    if (ids.empty()) {
+        TV_LOG(ESYSLOG_ERROR, "[RequestVideoTalk] member userId is too long");
         return -1;
     }
     const int seq = int(m_main.NextSeq());
@@ -42,18 +45,18 @@ void VideoTalk::DoRequest(int seq, const std::vector<std::string>& members,
     char id[kRequestIDSize] = {};
     const bool isTaken = room->RequestVideoTalk(Pointers(members).data(), unsigned(members.size()),
                                                 content.c_str(), id, sizeof id);
-    TV_LOG(isTaken ? ESYSLOG_NOTICE : ESYSLOG_ERROR,
-           "[VumoChatRoom::RequestVideoTalk] seq %d, requestId %s", seq,
-           isTaken ? id : "send request error");
-    if (!isTaken) return Report(&IChatRoomCallback::OnSendRequestVideoTalk, kFailed, seq);
+    TV_LOG(ESYSLOG_NOTICE, "[RequestVideoTalk] requestSeq %d", seq);
+    if (!isTaken) {
+        TV_LOG(ESYSLOG_ERROR, "[VumoChatRoom::RequestVideoTalk] send request error");
+        return Report(&IChatRoomCallback::OnSendRequestVideoTalk, kFailed, seq);
+    }
     m_sent.Add(seq, id, {members});
 }
 
 // The request stays also after a failure: it may be cancelled.
 void VideoTalk::OnRequestSent(int error, const char* requestID) {
     auto* const request = requestID ? m_sent.Find(requestID) : nullptr;
-    TV_LOG(ESYSLOG_NOTICE, "[OnSendRequestVideoTalk] error %d, requestId %s%s", error,
-           Shown(requestID), request ? "" : ", REQ NOT FOUND");
+    if (!request) TV_LOG(ESYSLOG_ERROR, "[OnSendRequestVideoTalk] REQ NOT FOUND");
     if (request) ReportSent(error, request->seq, std::exchange(request->details.isReported, true));
 }
 
@@ -71,14 +74,13 @@ void VideoTalk::DoCancel(int requestSeq) {
     const bool isTaken = room && room->CancelVideoTalk(request->id.c_str(),
                                                        Pointers(request->details.members).data(),
                                                        unsigned(request->details.members.size()));
-    TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::CancelVideoTalk] requestSeq %d%s", requestSeq,
-           isTaken ? "" : ", no such request");
-    if (!isTaken) Report(&IChatRoomCallback::OnSendCancelVideoTalk, kFailed, requestSeq);
+    if (!isTaken) return Report(&IChatRoomCallback::OnSendCancelVideoTalk, kFailed, requestSeq);
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoChatRoom::CancelVideoTalk] send cancel requestSeq %d, requestId %s", requestSeq,
+           request->id.c_str());
 }
 
 void VideoTalk::OnCancelSent(int error, const char* requestID) {
-    TV_LOG(ESYSLOG_NOTICE, "[OnSendCancelVideoTalk] error %d, requestId %s", error,
-           Shown(requestID));
     auto* const request = requestID ? m_sent.Find(requestID) : nullptr;
     if (!request) return;
     const int seq = request->seq;
@@ -94,6 +96,8 @@ void VideoTalk::OnAnswer(const char* requestID, const char* userID, const char* 
     TV_LOG(ESYSLOG_NOTICE,
            "[VumoChatRoom::OnRecvRespondVideoTalk] requestId %s, userId %s, result %d",
            Shown(requestID), Shown(userID), isAccepted);
+    if (!requestID || !userID)
+        TV_LOG(ESYSLOG_ERROR, "[VumoChatRoom::OnRecvRespondVideoTalk] Invalid");
     auto* const request = requestID && userID ? m_sent.Find(requestID) : nullptr;
     if (!request) return;
     std::vector<std::string>& members = request->details.members;
@@ -111,9 +115,13 @@ void VideoTalk::OnAnswer(const char* requestID, const char* userID, const char* 
 
 void VideoTalk::OnRequest(const char* requestID, const char* userID, const char* userName,
                           const char* content) {
-    TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::OnRecvRequestVideoTalk] requestId %s, userId %s",
-           Shown(requestID), Shown(userID));
-    if (!requestID || !userID || !content) return;
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoChatRoom::OnRecvRequestVideoTalk] requestId %s, userId %s, content %s",
+           Shown(requestID), Shown(userID), Hidden(content));
+    if (!requestID || !userID || !content) {
+        TV_LOG(ESYSLOG_ERROR, "[VumoChatRoom::OnRecvRequestVideoTalk] Invalid");
+        return;
+    }
     const int seq = int(m_main.NextSeq());
     m_received.Add(seq, requestID, userID);
     Report(&IChatRoomCallback::OnRecvRequestVideoTalk, seq, userID, userName, content);
@@ -128,15 +136,15 @@ void VideoTalk::DoRespond(int respondSeq, bool accept) {
     ROOM::IVumoRoom* const room = request ? m_room.Get() : nullptr;
     const bool isTaken =
         room && room->RespondVideoTalk(request->id.c_str(), request->details.c_str(), accept);
-    TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::RespondRequestVideoTalk] seq %d%s", respondSeq,
-           isTaken ? "" : ", no such request");
-    if (!isTaken) Report(&IChatRoomCallback::OnSendRespondVideoTalk, kFailed, respondSeq);
+    if (isTaken)
+        TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::RespondRequestVideoTalk] seq %d, requestId %s",
+               respondSeq, request->id.c_str());
+    else
+        Report(&IChatRoomCallback::OnSendRespondVideoTalk, kFailed, respondSeq);
 }
 
 // After a failure the request can be answered again.
 void VideoTalk::OnAnswerSent(int error, const char* requestID) {
-    TV_LOG(ESYSLOG_NOTICE, "[OnSendRespondVideoTalk] error %d, requestId %s", error,
-           Shown(requestID));
     const auto* const request = requestID ? m_received.Find(requestID) : nullptr;
     if (!request) return;
     const int seq = request->seq;
@@ -147,6 +155,8 @@ void VideoTalk::OnAnswerSent(int error, const char* requestID) {
 void VideoTalk::OnCancel(const char* requestID, const char* userID, const char* userName) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::OnRecvCancelVideoTalk] requestId %s, userId %s",
            Shown(requestID), Shown(userID));
+    if (!requestID || !userID)
+        TV_LOG(ESYSLOG_ERROR, "[VumoChatRoom::OnRecvCancelVideoTalk] Invalid");
     const auto* const request = requestID && userID ? m_received.Find(requestID) : nullptr;
     if (!request) return;
     const int seq = request->seq;
