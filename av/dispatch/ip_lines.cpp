@@ -87,6 +87,17 @@ HostAddresses DnsCacheItem::Answer() const {
     return answer;
 }
 
+std::vector<IpLine> DnsCacheItem::LinesToDetect() const {
+    std::vector<IpLine> found;
+    for (const IpLines* lines : {&dns, &backup}) {
+        if (lines->ReachableCount() > 1) continue;
+        for (const IpLine& line : lines->Lines())
+            if (line.failCount > 0 && std::ranges::count(found, line.ip, &IpLine::ip) == 0)
+                found.push_back(line);
+    }
+    return found;
+}
+
 void DnsCacheItem::Dump(const std::string& header, const std::string& domain) const {
     TV_LOG(ESYSLOG_NOTICE, "%s", header.c_str());
     TV_LOG(ESYSLOG_NOTICE, "[DnsCacheItem::Dump] domain:%s", domain.c_str());

@@ -51,6 +51,8 @@ struct DnsCacheItem {
 
     // Resolver lines first. Failed ones only when no line of the domain is reachable.
     HostAddresses Answer() const;
+    // Failed lines of lists that have hardly another one.
+    std::vector<IpLine> LinesToDetect() const;
     void Dump(const std::string& header, const std::string& domain) const;
 };
 

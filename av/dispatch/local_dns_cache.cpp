@@ -319,9 +319,7 @@ void LocalDNSCache::DetectUnreachableIp() {
     {
         std::lock_guard lock(m_mutex);
         for (const auto& [domain, item] : m_items) {
-            if (item.dns.UnreachableCount() == 0 || item.dns.ReachableCount() > 1) continue;
-            for (const IpLine& line : item.dns.Lines()) {
-                if (line.failCount == 0) continue;
+            for (const IpLine& line : item.LinesToDetect()) {
                 const uint16_t port = DetectPort(line);
                 TV_LOG(ESYSLOG_NOTICE,
                        "[LocalDNSCache::DetectUnreachableIp] start detect domain: %s, ip: %s, "

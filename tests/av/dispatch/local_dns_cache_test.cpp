@@ -6,6 +6,7 @@
 #include <future>
 
 #include "av/dispatch/av_world.h"
+#include "service/http_table.h"
 #include "support/temp_folder.h"
 
 namespace VUMO::AV {
@@ -141,6 +142,17 @@ TEST_F(LocalDnsCacheTest, PutsFailedAddressesAsideUntilTheyAnswerAgain) {
 
     cache.UpdateBackupLine("a.test", {"10.0.0.2", "10.0.0.9"});
     EXPECT_EQ(Ask("a.test"), "10.0.0.2 10.0.0.9 ");
+}
+
+TEST_F(LocalDnsCacheTest, AConfiguredAddressThatFailedIsTriedAgain) {
+    standin::HttpTable server;
+    ASSERT_TRUE(server.Start());
+    cache.UpdateBackupLine("a.test", {"10.0.0.9", "127.0.0.1"});
+    for (int i = 0; i < 2; ++i)  // the second time its own port is probed
+        cache.HandleHttpRequestError("a.test", "127.0.0.1", uint16_t(server.Port()));
+    EXPECT_EQ(Ask("a.test"), "10.0.0.9 ");
+    cache.DetectUnreachableIp();
+    EXPECT_TRUE(Eventually([&] { return Ask("a.test") == "10.0.0.9 127.0.0.1 "; }));
 }
 
 TEST_F(LocalDnsCacheTest, AnotherNetworkKeepsOnlyConfiguredAddresses) {
