@@ -118,7 +118,7 @@ void AnchorSession::HandleAnchorLoginRsp(const LoginPtr& login, const LiveAnswer
     }
     if (answer.error == 0) {
         m_session.loginType |= LiveSession::kAnchor;
-        m_session.liveID = liveID;
+        m_session.liveID = m_session.anchorLiveID = liveID;
         m_session.publishStreamID = result.publish.streamId;
         m_session.serviceStreamID = serviceStreamID;
     }
@@ -163,15 +163,14 @@ void AnchorSession::GiveUpLogin(int stopFlag, const std::string& stopMessage) {
 bool AnchorSession::AnchorLogout(int stopFlag, const std::string& stopMessage) {
     TV_LOG(ESYSLOG_NOTICE,
            "[CVumoLiveStreamMgr::AnchorLogout], liveID: %u, oldLiveID: %u, login type: %d",
-           m_session.liveID, m_session.oldLiveID, m_session.loginType);
+           m_session.liveID, m_session.anchorLiveID, m_session.loginType);
     ForgetLogin(0);
     GiveUpLogin(stopFlag, stopMessage);
-    // Without a login of ours, the live that we know of is another's or has been ended already.
     if (!(m_session.loginType & LiveSession::kAnchor)) return true;
-    const uint32_t liveID = m_session.liveID != 0 ? m_session.liveID : m_session.oldLiveID;
-    if (liveID == 0) return true;
-    m_events.heartbeat(0);
     m_session.loginType &= ~LiveSession::kAnchor;
+    m_events.heartbeat(0);
+    const uint32_t liveID = std::exchange(m_session.anchorLiveID, 0);
+    if (liveID == 0) return true;  // the service knows of no login
     m_logoutSeq = SendLogout(liveID, m_session.serviceStreamID, stopFlag, stopMessage);
     return m_logoutSeq != 0;
 }

@@ -16,8 +16,8 @@ struct LiveSession {
     int loginType = 0;
     std::string channelID;
     std::vector<VumoLiveStream> streams;
-    uint32_t liveID = 0;     // 0: none known
-    uint32_t oldLiveID = 0;  // set aside by a forced request, until its answer
+    uint32_t liveID = 0;        // of the list; may be another anchor's. 0: none known
+    uint32_t anchorLiveID = 0;  // of our own login as anchor
     std::string publishStreamID;
     std::string serviceStreamID;  // survives a reset
 };

@@ -159,17 +159,16 @@ bool CVumoLiveStreamMgr::SyncData(bool force) {
         // Many plays may start at once, and the service takes few requests a minute.
         if (m_forcedSyncRuns) return m_forcedSyncJoined = true;
         m_forcedSyncJoined = false;
-        if (m_session.liveID != 0) m_session.oldLiveID = m_session.liveID;
         m_session.liveID = m_listVersion = m_playListVersion = 0;
     }
-    const char* path = m_session.loginType & LiveSession::kAnchor && m_session.liveID != 0
-                           ? "/anchor/hb"
-                           : "/hb/get";
+    // Keeps our own live alive, whatever the list says.
+    const bool isAnchor = !force && m_session.anchorLiveID != 0;
+    const char* path = isAnchor ? "/anchor/hb" : "/hb/get";
     const std::string userID = GetSetting().GetUserID();
     const int seq = m_requests.Start(
         path,
         {{"tid", m_listVersion},
-         {"live_id", m_session.liveID},
+         {"live_id", isAnchor ? m_session.anchorLiveID : m_session.liveID},
          {"id_name", userID},
          {"live_channel", m_session.channelID},
          {"stream_id", m_session.serviceStreamID}},
@@ -197,7 +196,6 @@ void CVumoLiveStreamMgr::HandleSyncDataRsp(const LiveAnswer& answer, std::string
         if (const auto name = answer.data["id_name"].GetStdString(); !name.empty()) userID = name;
         if (const auto name = answer.data["live_channel"].GetStdString(); !name.empty())
             channelID = name;
-        m_session.oldLiveID = 0;
         m_syncFailures = 0;
         if (answer.data.IsValid()) TakeSyncData(answer.data);
     }

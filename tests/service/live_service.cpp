@@ -69,11 +69,12 @@ Answer LiveService::Make(const Request& request) {
         json.String(member("stream_id"));
         json.Key("publish_url");
         json.String((std::string("rtmp://127.0.0.1/live/") + member("stream_id")).c_str());
+        addUrls("publish_ips", {"127.0.0.2"});
         json.Key("hb_type");  // the anchor shall keep alive, at his own pace
         json.RawValue(R"({"type":1,"interval":0})", 23, rapidjson::kObjectType);
     }
     json.Key("live_id");
-    json.Int(m_streams.empty() && request.path != "/anchor/login" ? 0 : 7);
+    json.Int(request.path == "/anchor/login" ? 7 : m_streams.empty() ? 0 : m_listedLive.load());
     json.Key("tid");
     json.Int(m_version);
     json.Key("play_tid");

@@ -26,6 +26,8 @@ public:
     void SetStreams(std::vector<LiveStream> streams);
     // How long an answer is on its way. It tells the streams of when its request came.
     void SetDelay(int ms) { m_delayMs = ms; }
+    // The live that the lists tell of; that of a login is always 7.
+    void SetListedLive(int id) { m_listedLive = id; }
     // "code" of the answers from now on.
     void SetCode(int code) { m_code = code; }
 
@@ -40,6 +42,7 @@ private:
     const Secrets m_secrets;
     std::atomic<int> m_code{0};
     std::atomic<int> m_delayMs{0};
+    std::atomic<int> m_listedLive{7};
     std::mutex m_mutex;
     std::vector<LiveStream> m_streams;
     int m_version = 1;  // of the list

@@ -63,6 +63,12 @@ TEST(LiveStreamMgr, AnchorLogsInKeepsAliveAndLogsOut) {
     EXPECT_EQ(results.text, "login 0 mine; disconnected 41003; ");
     EXPECT_EQ(service.Requests("/anchor/hb").size(), 10u);
 
+    // Meanwhile another anchor's live takes the channel.
+    service.SetCode(0);
+    service.SetListedLive(9);
+    onMain([&] { mgr->SyncData(true); });
+    EXPECT_TRUE(waitFor([&] { return results.syncs == 11; }));
+
     onMain([&] { EXPECT_TRUE(mgr->Anchor().AnchorLogout(0, "")); });
     EXPECT_TRUE(waitFor([&] { return service.Requests("/anchor/logout").size() == 1; }));
     const std::string logout = service.Requests("/anchor/logout")[0];
