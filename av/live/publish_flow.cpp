@@ -62,7 +62,9 @@ void PublishFlow::SetState(Slot& slot, PrePublishState state) {
 }
 
 StreamAddresses::Servers PublishFlow::GetKnownServers() const {
-    return m_slots.empty() ? StreamAddresses::Servers{} : m_slots.back()->channel.GetKnownServers();
+    for (const auto& slot : m_slots)
+        if (auto servers = slot->channel.GetKnownServers(); !servers.ips.empty()) return servers;
+    return {};
 }
 
 // --- Begin ---
