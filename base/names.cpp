@@ -63,7 +63,8 @@ const char* PlayStateName(int state) {
                  {1, "Waiting Network Recover"},
                  {2, "Waiting Dns Query"},
                  {3, "Starting Engine"},
-                 {4, "Started"}},
+                 {4, "Started"},
+                 {5, "Waiting Stream List"}},
                 state, "Invalid Play State");
 }
 

@@ -97,11 +97,15 @@ bool EnginePlay::StartAgain(bool currentLine) {
 void EnginePlay::RunLater(uint32_t delayMs, std::function<void()> job) {
     BASE::CVumoQueueRunner::PostDelayedTask(
         GetAVScope(),
-        [this, alive = std::weak_ptr(m_alive), eventSeq = m_stream.eventSeq, veSeq = m_stream.veSeq,
-         job = std::move(job)] {
-            if (!alive.expired() && eventSeq == m_stream.eventSeq && veSeq == m_stream.veSeq) job();
+        [this, current = std::weak_ptr(m_current), veSeq = m_stream.veSeq, job = std::move(job)] {
+            if (!current.expired() && veSeq == m_stream.veSeq) job();
         },
         GetMainTask(), delayMs);
+}
+
+void EnginePlay::Forget() {
+    m_current = std::make_shared<char>();
+    ForgetFailedStarts();
 }
 
 uint32_t EnginePlay::CountFailedStart() {

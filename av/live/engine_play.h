@@ -31,9 +31,11 @@ public:
 
     // How long to wait after a failed start: each line is tried at once, then the waits grow.
     uint32_t CountFailedStart();
-    // Runs the job unless something else is played or started meanwhile.
-    void RunLater(uint32_t delayMs, std::function<void()> job);
     void ForgetFailedStarts() { m_stream.engineFailCount = m_failedStarts = 0; }
+    // Runs the job unless the play is given up or started again meanwhile.
+    void RunLater(uint32_t delayMs, std::function<void()> job);
+    // The play is given up, though the engine may go on until it gets another.
+    void Forget();
 
 private:
     void SetEngineUrl(const IPInfo& line);
@@ -45,8 +47,8 @@ private:
     PlayStreamInfo& m_stream;
     PlayReports& m_reports;
     bool m_isRunning = false;
-    uint32_t m_failedStarts = 0;  // since the last play begin
-    const std::shared_ptr<char> m_alive = std::make_shared<char>();
+    uint32_t m_failedStarts = 0;                                 // since the last play begin
+    std::shared_ptr<char> m_current = std::make_shared<char>();  // jobs hold it weakly
 };
 
 }  // namespace VUMO::AV

@@ -48,7 +48,6 @@ void CVumoLiveShow::Init(int playChannelCount) {
             channel->SetFindMoved([this](auto& former) { return FindMoved(former); });
             channel->SetOnFailed([this](auto& streamID) { m_streamMgr.Doubt(streamID); });
         }
-        m_prePlayStates.resize(m_playChannels.size());
     }
     m_publishes.Init();
     m_charges.Init();
@@ -65,7 +64,6 @@ void CVumoLiveShow::Uninit() {
     {
         std::lock_guard lock(m_playChannelsMutex);
         channels.swap(m_playChannels);
-        m_prePlayStates.clear();
     }
     m_publishes.Uninit();
     m_charges.Uninit();
@@ -88,7 +86,8 @@ bool CVumoLiveShow::LoginChannel(const std::string& userID, const std::string& u
         TV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::LoginChannel], AudienceLogin failed.");
     }
     // What waits for a stream list waits for this channel's now.
-    const bool hasWaiting = std::ranges::count(m_prePlayStates, PrePlayState::StartingConnection);
+    const bool hasWaiting = std::ranges::any_of(
+        m_playChannels, [](const auto& channel) { return channel->IsWaitingForList(); });
     if (!m_isLoggedIn)
         FailWaitingPlays(kStateNotLoginError);
     else if (hasWaiting && !m_streamMgr.SyncData(true))
@@ -105,7 +104,7 @@ void CVumoLiveShow::LogoutChannel() {
     m_publishes.Logout();
     for (const auto& channel : m_playChannels) {
         channel->StopPlayStream("LogoutChannel", false);
-        SetPrePlayState(*channel, PrePlayState::Ended);
+        LogStage(*channel, Stage::Ended);
     }
     ResetChannels();
     const std::string userID = GetSetting().GetUserID();
@@ -159,6 +158,8 @@ bool CVumoLiveShow::PlayStreamInner(const std::string& streamID, PlayChannel& ch
         NotifyPlayEvent(streamID, kStateNotLoginError);
         return false;
     }
+    // Before the list is asked, which may have lost what still arrives.
+    if (channel.RepeatPlay(streamID, extra.params, m_channelID)) return true;
     VumoLiveStream stream;
     if (CVumoLiveStreamMgr::MakeStreamInfo(streamID, extra, stream) ||
         m_streamMgr.FindStreamInfo(streamID, stream, false)) {
@@ -173,7 +174,7 @@ bool CVumoLiveShow::PlayStreamInner(const std::string& streamID, PlayChannel& ch
         return false;
     }
     channel.InitPlayInfo(streamID, extra.params);
-    SetPrePlayState(channel, PrePlayState::StartingConnection);
+    LogStage(channel, Stage::StartingConnection);
     LimitWait(channel);
     return true;
 }
@@ -185,7 +186,7 @@ void CVumoLiveShow::LimitWait(const PlayChannel& channel) {
         [this, weak = std::weak_ptr(GetPlayChannel(channel.GetChannelIndex())),
          streamID = channel.GetStreamID()] {
             const auto channel = weak.lock();
-            if (channel && channel->GetStreamID() == streamID && IsWaiting(*channel))
+            if (channel && channel->GetStreamID() == streamID && channel->IsWaitingForList())
                 PlayWaiting(*channel);
         },
         GetMainTask(), kMaxListWaitMs);
@@ -204,7 +205,7 @@ void CVumoLiveShow::StartPlay(PlayChannel& channel, VumoLiveStream stream,
                               const std::string& params) {
     DropUnplayable(stream);
     const auto& types = GetStrategyResourceTypes(kRtcPrefer);
-    SetPrePlayState(channel, PrePlayState::Started);
+    LogStage(channel, Stage::Started);
     channel.PlayStream(types, stream, params, m_channelID, true);
 }
 
@@ -229,7 +230,8 @@ void CVumoLiveShow::OnSyncDataComplete(uint32_t, const std::string& userID,
     }
     for (const auto& waiting : m_playChannels) {
         PlayChannel& channel = *waiting;
-        if (!IsWaiting(channel) || PlayWaiting(channel) || m_streamMgr.AwaitsNewerList()) continue;
+        if (!channel.IsWaitingForList() || PlayWaiting(channel) || m_streamMgr.AwaitsNewerList())
+            continue;
         const std::string streamID = channel.GetStreamID();
         TV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::OnSyncDataComplete], find no stream info: %s",
                streamID.c_str());
@@ -242,14 +244,14 @@ void CVumoLiveShow::OnSyncDataComplete(uint32_t, const std::string& userID,
 }
 
 void CVumoLiveShow::FailWaitingPlay(PlayChannel& channel, VumoAVAPIState state) {
-    SetPrePlayState(channel, PrePlayState::Ended);
+    LogStage(channel, Stage::Ended);
     NotifyPlayEvent(channel.GetStreamID(), state);
     channel.Reset();
 }
 
 void CVumoLiveShow::FailWaitingPlays(VumoAVAPIState state) {
     for (const auto& channel : m_playChannels)
-        if (IsWaiting(*channel)) FailWaitingPlay(*channel, state);
+        if (channel->IsWaitingForList()) FailWaitingPlay(*channel, state);
 }
 
 bool CVumoLiveShow::StopPlayStream(const std::string& streamText) {
@@ -261,7 +263,7 @@ bool CVumoLiveShow::StopPlayStream(const std::string& streamText) {
     if (!channel && !params.empty()) channel = FindPlayChannelOfStream(streamText);
     if (!channel) return false;
     channel->StopPlayStream("", true);
-    SetPrePlayState(*channel, PrePlayState::Ended);
+    LogStage(*channel, Stage::Ended);
     return true;
 }
 
@@ -301,15 +303,10 @@ std::shared_ptr<PlayChannel> CVumoLiveShow::FindPlayChannelOfStream(
     return nullptr;
 }
 
-void CVumoLiveShow::SetPrePlayState(const PlayChannel& channel, PrePlayState state) {
+void CVumoLiveShow::LogStage(const PlayChannel& channel, Stage stage) const {
     TV_LOG(ESYSLOG_NOTICE,
            "[CVumoLiveShow::SetPrePlayState], chnIdx: %d, state: %s, stateCount: %d",
-           channel.GetChannelIndex(), PrePlayStateName(int(state)), int(m_prePlayStates.size()));
-    m_prePlayStates[size_t(channel.GetChannelIndex())] = state;
-}
-
-bool CVumoLiveShow::IsWaiting(const PlayChannel& channel) const {
-    return m_prePlayStates[size_t(channel.GetChannelIndex())] == PrePlayState::StartingConnection;
+           channel.GetChannelIndex(), PrePlayStateName(int(stage)), int(m_playChannels.size()));
 }
 
 void CVumoLiveShow::NotifyPlayEvent(const std::string& streamID, VumoAVAPIState state) {

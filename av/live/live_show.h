@@ -47,7 +47,8 @@ public:
     std::string GetPlayStreamID(int index) const;
 
 private:
-    enum class PrePlayState : int { Ended = 0, StartingConnection = 1, Started = 2 };
+    // Of the search for a stream, as the log tells it. Which plays wait, their channels know.
+    enum class Stage : int { Ended = 0, StartingConnection = 1, Started = 2 };
 
     std::shared_ptr<PlayChannel> FindPlayChannelOfStream(const std::string& streamID) const;
     bool PlayStreamInner(const std::string& streamID, PlayChannel& channel,
@@ -56,12 +57,11 @@ private:
     // For plays that go on until they are stopped.
     std::optional<VumoLiveStream> FindMoved(const VumoLiveStream& former);
     // Plays that wait for the stream list.
-    bool IsWaiting(const PlayChannel& channel) const;
     void LimitWait(const PlayChannel& channel);
     bool PlayWaiting(PlayChannel& channel);  // false: nobody knows the stream
     void FailWaitingPlay(PlayChannel& channel, VumoAVAPIState state);
     void FailWaitingPlays(VumoAVAPIState state);
-    void SetPrePlayState(const PlayChannel& channel, PrePlayState state);
+    void LogStage(const PlayChannel& channel, Stage stage) const;
     void NotifyPlayEvent(const std::string& streamID, VumoAVAPIState state);
     void ResetChannels();
     ChargeSampler::Moment LookAtCharges() const;
@@ -87,7 +87,6 @@ private:
     // The list changes under the mutex, since the engine's threads look stream IDs up.
     mutable std::mutex m_playChannelsMutex;
     std::vector<std::shared_ptr<PlayChannel>> m_playChannels;
-    std::vector<PrePlayState> m_prePlayStates;  // one for each play channel
 };
 
 }  // namespace VUMO::AV

@@ -64,15 +64,25 @@ void PlayChannel::Reset() {
     m_info.Reset();
     m_state = PlayChannelState::Ended;
     m_addresses.Stop();
-    m_enginePlay.ForgetFailedStarts();
+    m_enginePlay.Forget();
     m_reports.SetLogin("");
     PublishStreamID();
 }
 
-bool PlayChannel::IsSameStreamStarting(const std::string& streamID,
-                                       const std::string& params) const {
-    return streamID == m_info.streamId && params == m_info.params &&
-           (IsState(PlayChannelState::StartingEngine) || IsState(PlayChannelState::Started));
+bool PlayChannel::RepeatPlay(const std::string& streamID, const std::string& params,
+                             const std::string& channelID) {
+    const bool hasStarted = IsState(PlayChannelState::Started);
+    if (streamID != m_info.streamId || params != m_info.params ||
+        (!hasStarted && !IsState(PlayChannelState::StartingEngine)))
+        return false;
+    m_reports.SetLogin(channelID);
+    if (hasStarted) m_reports.RepeatBegin();
+    TV_LOG(ESYSLOG_NOTICE,
+           "[PlayChannel::PlayStream] duplicated play request, current streamID: %s, old streamID: "
+           "%s",
+           streamID.c_str(), m_info.streamId.c_str());
+    VerboseLog("duplicated play request, waiting sdk callback!");
+    return true;
 }
 
 void PlayChannel::PlayStream(const std::vector<ResourceType>& resourceTypes,
@@ -86,14 +96,6 @@ void PlayChannel::PlayStream(const std::vector<ResourceType>& resourceTypes,
            "channelID: %s, shouldNotifyStart: %s",
            m_index, streamID.c_str(), eventSeq, Name(m_state), channelID.c_str(),
            BoolToString(shouldNotifyStart));
-    if (IsSameStreamStarting(streamID, params)) {
-        if (IsState(PlayChannelState::Started)) m_reports.RepeatBegin();
-        TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::PlayStream] duplicated play request, streamID: %s",
-               streamID.c_str());
-        VerboseLog("duplicated play request, waiting sdk callback!");
-        return;
-    }
-
     GiveWay();
     const Setting& setting = GetSetting();
     GetDataCollector().SetTaskStarted(eventSeq, "PlayStream",
@@ -120,7 +122,7 @@ void PlayChannel::GiveWay() {
     StopMonitorPlay();
     m_state = PlayChannelState::Ended;
     m_addresses.Stop();
-    m_enginePlay.ForgetFailedStarts();
+    m_enginePlay.Forget();
 }
 
 void PlayChannel::SetPlayStreamInfo(const std::vector<ResourceType>& resourceTypes,
@@ -139,14 +141,15 @@ void PlayChannel::SetPlayStreamInfo(const std::vector<ResourceType>& resourceTyp
 }
 
 void PlayChannel::InitPlayInfo(const std::string& streamID, const std::string& params) {
-    if (streamID == m_info.streamId && params == m_info.params) return;
     TV_LOG(
         ESYSLOG_NOTICE,
         "[PlayChannel::InitPlayInfo] chnIdx: %d, switch to stream: %s, old stream: %s, state: %s",
         m_index, streamID.c_str(), m_info.streamId.c_str(), Name(m_state));
     GiveWay();
+    m_info.Reset();
     m_info.streamId = streamID;
     m_info.params = params;
+    m_state = PlayChannelState::WaitingStreamList;
     PublishStreamID();
 }
 
@@ -378,7 +381,7 @@ void PlayChannel::HandlePlayError(const std::string& url, uint32_t veSeq, int di
     const bool hasStarted = IsState(PlayChannelState::Started);
     if ((!hasStarted && !IsState(PlayChannelState::StartingEngine)) || url != m_info.engineUrl) {
         TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlayError], url(%s) or state(%s) not match.",
-               LogUrl(m_info.engineUrl).c_str(), PlayStateName(int(m_state)));
+               LogUrl(m_info.engineUrl).c_str(), Name(m_state));
         return;
     }
     if (disconnectDetail == kDeniedByServer) {

@@ -31,6 +31,7 @@ enum class PlayChannelState : int {
     WaitingDnsQuery = 2,
     StartingEngine = 3,
     Started = 4,
+    WaitingStreamList = 5,  // nobody knows yet where the stream is
 };
 
 class PlayChannel : public has_slots, private CVUMOTimer {
@@ -54,7 +55,11 @@ public:
         m_onFailed = std::move(onFailed);
     }
 
-    // A request for what already plays is answered with another BEGIN.
+    // Another request for what plays already, which is answered with another BEGIN. False: it asks
+    // for something else.
+    bool RepeatPlay(const std::string& streamID, const std::string& params,
+                    const std::string& channelID);
+    // In place of what the channel plays.
     void PlayStream(const std::vector<ResourceType>& resourceTypes, const VumoLiveStream& stream,
                     const std::string& params, const std::string& channelID,
                     bool shouldNotifyStart);
@@ -78,7 +83,8 @@ public:
     const std::string& GetParams() const { return m_info.params; }
     int GetChannelIndex() const { return m_index; }
     PlayChannelState GetState() const { return m_state; }
-    bool IsPlaying() const { return m_state != PlayChannelState::Ended; }
+    bool IsPlaying() const { return m_state != PlayChannelState::Ended && !IsWaitingForList(); }
+    bool IsWaitingForList() const { return m_state == PlayChannelState::WaitingStreamList; }
     bool IsPlayingOverAvertp() const;  // the own transport, which the service charges for
     const AVE::PlayOutStatus& GetPlayOutStatus() const { return m_watch.Last(); }
 
@@ -86,7 +92,6 @@ public:
     void OnTimer(unsigned id) override;
 
 private:
-    bool IsSameStreamStarting(const std::string& streamID, const std::string& params) const;
     void SetPlayStreamInfo(const std::vector<ResourceType>& resourceTypes,
                            const VumoLiveStream& stream, uint32_t eventSeq,
                            const std::string& params, bool shouldNotifyStart);

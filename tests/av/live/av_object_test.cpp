@@ -149,6 +149,37 @@ TEST_F(AvObject, FindsAStreamThatIsNewerThanTheListUnderWay) {
     EXPECT_TRUE(WaitForPlay("rtmp://127.0.0.1/l/new"));
 }
 
+TEST_F(AvObject, AnotherRequestDoesntEndAPlayThatHasLeftTheList) {
+    StartApplication();
+    engine->begins = true;
+    PlayStream("a", 0, nullptr);
+    ASSERT_TRUE(app->WaitForState("a", kStateBegin));
+    app->service.live.SetStreams({});
+    PlayStream("unknown", 1, nullptr);  // brings the new list
+    ASSERT_TRUE(app->WaitForState("unknown", kStateNoStreamError));
+    engine->TakeCalls();
+    PlayStream("a", 0, nullptr);
+    EXPECT_TRUE(app->WaitFor([&] {
+        return std::ranges::count(app->states, test::AvApplication::PlayState{"a", kStateBegin}) ==
+               2;
+    }));
+    EXPECT_EQ(engine->TakeCalls(), "");
+}
+
+// The low-latency servers that the service names for a publish are the nearest ones.
+TEST_F(AvObject, PlaysFromTheServersOfAPublish) {
+    StartApplication();
+    app->service.live.SetStreams(
+        {{.alias = "u", .rtmpUrls = {}, .flvUrls = {}, .ultraUrls = {"avertp://media.test/l/u"}}});
+    StartPublish2("", "mine", 0, 1, kPublishMain);
+    for (int i = 0; i < 100 && engine->LastPlay().address != "127.0.0.2"; ++i) {
+        StopPlayStream("u");  // played before the answer to the publish
+        PlayStream("u", 0, nullptr);
+        std::this_thread::sleep_for(50ms);
+    }
+    EXPECT_EQ(engine->LastPlay().address, "127.0.0.2");
+}
+
 TEST_F(AvObject, PlaysTheApplicationsOwnUrls) {
     StartApplication();
     VumoStreamExtraPlayInfo* extra = vumo_stream_extra_info_create();

@@ -131,7 +131,8 @@ TEST_F(PlayChannelTest, PlaysAndStops) {
         {"no data yet", Cycle(0), State::Started},
         {"data arrive", Cycle(100000), State::Started, "", "BEGIN; "},
         {"more data", Cycle(100000), State::Started},
-        {"the same request again", Play({"a"}), State::Started, "", "BEGIN; "},
+        {"the same request again", [&] { channel->RepeatPlay("stream", "", "channel"); },
+         State::Started, "", "BEGIN; "},
         {"stop", Stop(), State::Ended, "stop; ", "END; "},
         {"a late report", Fail(7), State::Ended},
     });
@@ -175,8 +176,8 @@ TEST_F(PlayChannelTest, LeavesNoPlayBehindWhenAnotherTakesItsPlace) {
         {"another, which has no address", Play({}, "other"), State::WaitingDnsQuery, "stop; ",
          "NO_STREAM_ERROR; "},
         {"play", Play({"a"}), State::StartingEngine, "play a; "},
-        {"another, whose address is asked for", [&] { channel->InitPlayInfo("b", ""); },
-         State::Ended},
+        {"another, whose address is asked for, while a retry is due",
+         [&] { Fail(1)(), channel->InitPlayInfo("b", ""); }, State::WaitingStreamList},
         {"there is none", [&] { channel->Reset(); }, State::Ended, "stop; "},
     });
 }
