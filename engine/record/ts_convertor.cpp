@@ -20,6 +20,11 @@ int64_t Deviation(int64_t converted, int64_t wallMs, const CTsConvertor::Medium&
     return std::max({medium.last - converted, converted - latest, int64_t{0}});
 }
 
+// A hundredth more has passed, for clocks that differ a little for months.
+int64_t Elapsed(int64_t fromMs, int64_t toMs) {
+    return (toMs - fromMs) * (kMs + kMs / 100);
+}
+
 }  // namespace
 
 void CTsConvertor::Init() {
@@ -53,9 +58,12 @@ void CTsConvertor::BeginLine(int64_t timeStamp, int64_t wallMs) {
         // Servers send the last seconds at once when a play begins, so that media runs ahead of
         // the clock: no gap then.
         gapMs = (wallMs - m_firstWallMs) - (m_highest / kMs - m_firstHighest / kMs);
+        m_lead = std::max<int64_t>(-gapMs * kMs, 0);
         gapMs = std::max<int64_t>(gapMs, 0);
+        m_highest += gapMs * kMs;
         Log("[Info] CRtpParser::CTsConvertor -- %d\n", int(gapMs));
     }
+    m_lastPassed.lastWallMs = wallMs;
     m_first = m_rebase = false;
     ++m_epoch;
     m_offset = m_offsetBeforeJump = m_begin + gapMs * kMs - timeStamp;
@@ -63,6 +71,7 @@ void CTsConvertor::BeginLine(int64_t timeStamp, int64_t wallMs) {
 
 bool CTsConvertor::IsFromBeforeJump(int64_t timeStamp, int64_t wallMs, const Medium& medium) const {
     return medium.started && medium.epoch == m_epoch && medium.offset != m_offset &&
+           InLine(timeStamp + medium.offset, wallMs, medium, kMaxStepBack) &&
            Deviation(timeStamp + medium.offset, wallMs, medium) <=
                Deviation(timeStamp + m_offset, wallMs, medium);
 }
@@ -82,26 +91,26 @@ void CTsConvertor::FollowJump(int64_t timeStamp, int64_t wallMs, const Medium& m
     }
     Log("[Warning] CRtpParser::CTsConvertor -- stream time jumped to %lld ms\n",
         static_cast<long long>(timeStamp / kMs));
-    const int64_t stepMs =
-        std::max(wallMs - last.lastWallMs, last.lead > kMaxLead ? 0 : kMinStepMs);
+    const int64_t stepMs = std::max(wallMs - last.lastWallMs, RunsAhead(wallMs) ? 0 : kMinStepMs);
     m_offsetBeforeJump = m_offset;
     m_offset = last.last + stepMs * kMs - timeStamp;
 }
 
 bool CTsConvertor::InLine(int64_t converted, int64_t wallMs, const Medium& last,
-                          int64_t maxStepBack) {
+                          int64_t maxStepBack) const {
     const int64_t step = converted - last.last;
-    const int64_t maxStepAhead = last.lead > kMaxLead ? kUsualStep : kMaxStepAhead;
+    const int64_t maxStepAhead = RunsAhead(wallMs) ? kUsualStep : kMaxStepAhead;
     return step >= -maxStepBack && step <= maxStepAhead + (wallMs - last.lastWallMs) * kMs;
 }
 
+bool CTsConvertor::RunsAhead(int64_t wallMs) const {
+    return m_lead - Elapsed(m_lastPassed.lastWallMs, wallMs) > kMaxLead;
+}
+
 void CTsConvertor::Passed(int64_t converted, int64_t wallMs, Medium& medium) {
-    m_highest = std::max(m_highest, converted);
-    if (medium.started && medium.epoch == m_epoch) {
-        // A hundredth more has passed, for clocks that differ a little for months.
-        const int64_t passed = (wallMs - medium.lastWallMs) * (kMs + kMs / 100);
-        medium.lead = std::max<int64_t>(medium.lead + converted - medium.last - passed, 0);
-    }
+    const int64_t advance = std::max<int64_t>(converted - m_highest, 0);
+    m_lead = std::max<int64_t>(m_lead - Elapsed(m_lastPassed.lastWallMs, wallMs), 0) + advance;
+    m_highest += advance;
     medium.started = true;
     medium.last = converted;
     medium.lastWallMs = wallMs;

@@ -16,7 +16,6 @@ public:
         int64_t lastWallMs = 0;
         uint32_t epoch = 0;
         int64_t offset = 0;  // that put its newest frame on the line
-        int64_t lead = 0;    // over the time that really passed
     };
 
     // The next time stamp begins the line at 0.
@@ -27,7 +26,7 @@ public:
 
     // A time stamp that leaves the medium's line, by more than a second back or by more than ten
     // ahead of the clock, is a jump of the stream: the line goes on without it. So is every gap
-    // once the medium leads the clock by a minute, or a few bytes could make hours of record. The
+    // once the line leads the clock by a minute, or a few bytes could make hours of record. The
     // other medium follows when its own time jumps: what it still sends from before stays where it
     // belongs.
     int64_t Convert(int64_t timeStamp, int64_t wallMs, Medium& medium);
@@ -38,7 +37,8 @@ private:
     void BeginLine(int64_t timeStamp, int64_t wallMs);
     bool IsFromBeforeJump(int64_t timeStamp, int64_t wallMs, const Medium& medium) const;
     void FollowJump(int64_t timeStamp, int64_t wallMs, const Medium& medium);
-    static bool InLine(int64_t converted, int64_t wallMs, const Medium& last, int64_t maxStepBack);
+    bool InLine(int64_t converted, int64_t wallMs, const Medium& last, int64_t maxStepBack) const;
+    bool RunsAhead(int64_t wallMs) const;
 
     bool m_first = true;
     bool m_rebase = false;
@@ -49,6 +49,7 @@ private:
     int64_t m_highest = 0;
     int64_t m_firstHighest = 0;
     int64_t m_firstWallMs = 0;
+    int64_t m_lead = 0;   // of the line over the time that has really passed
     Medium m_lastPassed;  // of either medium
 };
 

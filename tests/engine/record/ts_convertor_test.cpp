@@ -2,7 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include <vector>
+#include <array>
+#include <random>
 
 namespace AVE {
 namespace {
@@ -120,6 +121,30 @@ TEST(TsConvertor, GapsDontAddUpToHours) {
     // A whole file that comes at once keeps its length.
     Line line;
     for (int n = 0; n < 10000; ++n) EXPECT_EQ(line.Put(line.audio, n * 40, n / 100), n * 40);
+}
+
+// A publisher's times are his own: picture and sound jump by hours, apart or together, and the
+// stream begins anew again and again.
+TEST(TsConvertor, NoPatternOfJumpsRunsAwayFromTheClock) {
+    std::mt19937 random(1);
+    for (int round = 0; round < 200; ++round) {
+        Line line;
+        int64_t ahead[2] = {};
+        const int64_t jump = std::array{9000, 50000, 900000}[random() % 3];
+        for (int64_t wall = 0; wall < 20000; wall += 20) {
+            if (random() % 15 == 0) {
+                const int moves = 1 + random() % 3;
+                const int64_t by = (int(random() % 5) - 1) * jump;
+                if (moves & 1) ahead[0] += by;
+                if (moves & 2) ahead[1] += by;
+            }
+            if (round % 4 == 0 && random() % 50 == 0) line.time.Reset();
+            const bool sound = random() % 2;
+            const int64_t out =
+                line.Put(sound ? line.audio : line.video, wall + ahead[sound], wall);
+            ASSERT_LT(out, wall + 75000) << "round " << round;
+        }
+    }
 }
 
 TEST(TsConvertor, APauseOfTheStreamStays) {
