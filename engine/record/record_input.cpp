@@ -187,7 +187,9 @@ int CRtpParser::DeliverAudio(MediaFrame& frame) {
     const bool fits = frame.format.codec == m_transcoder.Target() &&
                       (frame.format.codec != kCodecAac || !m_checkAudioConfig ||
                        m_checkAudioConfig(frame.format.config, frame.format.configLength) == 0);
-    return fits ? PassAudio(frame) : m_transcoder.Transcode(frame);
+    if (!fits) return m_transcoder.Transcode(frame);
+    m_transcoder.Finish();  // what it holds belongs before this frame
+    return PassAudio(frame);
 }
 
 int CRtpParser::PassAudio(MediaFrame& frame) {

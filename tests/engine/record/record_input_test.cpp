@@ -307,6 +307,24 @@ TEST_F(RtpParser, AudioPassesOrIsTranscodedOnce) {
     EXPECT_NEAR(double(m_audio.size()), 150, 4);
 }
 
+// What the transcoder still holds then belongs before them, not at the record's end.
+TEST_F(RtpParser, TheTranscoderEndsWhenFramesFitAgain) {
+    const Bytes accepted = {0x12, 0x10}, mono = {0x12, 0x08};
+    m_parser.SetAudioConfigCheck([&](const uint8_t* config, int length) {
+        return Bytes(config, config + length) == accepted ? 0 : -1;
+    });
+    int n = 0;
+    for (const Bytes& config : {accepted, mono, accepted}) {
+        AudioFormat(Aac(config, 44100, config == mono ? 1 : 2));
+        for (const int end = n + 50; n < end; ++n)
+            Audio(Silence(config), n * 1024 * 1000 / 44100, n);
+    }
+    const size_t count = m_audio.size();
+    EXPECT_NEAR(double(count), 150, 3);
+    m_parser.Stop();
+    EXPECT_EQ(m_audio.size(), count);
+}
+
 TEST_F(RtpParser, AnMp3RecordTakesItsProfile) {
     GetEngineConfig().SetConfig("audio_profile=medium");
     m_parser.SetRecordAudioCodec(CAudioEncoder::kMp3);
