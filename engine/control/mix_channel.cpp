@@ -137,8 +137,12 @@ void CMixChannel::StartAttachedMp3(const std::string& recordPath) {
     if (path == recordPath) return;  // that is what the record itself is
     m_mp3Encoder.SetBitrate(kMp3Bitrate);
     m_mp3Encoder.SetCodecId(CAudioEncoder::kMp3, 2);
-    m_mp3Recorder.StartRecord(
-        {.path = path, .streams = kStreamAudio, .type = MuxType::Mp3, .audioBitrate = kMp3Bitrate});
+    // The mix has sound as long as its clock runs, and a pause is no part of the record.
+    m_mp3Recorder.StartRecord({.path = path,
+                               .streams = kStreamAudio,
+                               .type = MuxType::Mp3,
+                               .audioBitrate = kMp3Bitrate,
+                               .fillSilence = false});
     m_mp3Encoder.ActiveStream(true);
 }
 

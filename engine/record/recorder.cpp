@@ -39,7 +39,7 @@ int CRecorder::StartRecord(RecordSettings settings) {
     m_recording = true;
     m_dropMuted = m_index != -1 && settings.streams == kStreamAudio &&
                   GetEngineConfig().Get(config::kDropMutedAudio);
-    settings.fillSilence = !m_dropMuted;
+    if (m_dropMuted) settings.fillSilence = false;
     {
         std::lock_guard lock(m_mutex);
         m_sideInfo.SetMediaSideFlags(true, false, 1, CMediaSideInfoSender::kInVideoFrame);

@@ -143,6 +143,24 @@ TEST(Recorder, LeavesOutMutedAudioOnRequest) {
     EXPECT_EQ(CountFrames(dir.File("a.flv"), "a"), clip.Count(false) - 40);
 }
 
+// A mix that is paused stops its clock, and its sound goes on where it ended.
+TEST(Recorder, FillsNoPauseThatWasCutOut) {
+    const TempDir dir;
+    const Clip clip = EncodeClip().Only(false);
+    Fixture f;
+    f.recorder.Muxer().SetSilencePeriod(40);
+    f.audio.Send(clip.audio);
+    f.recorder.StartRecord(
+        {.path = dir.File("a.flv"), .streams = kStreamAudio, .fillSilence = false});
+    for (size_t i = 0; i < clip.frames.size(); ++i) {
+        if (i == 40) std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+        f.Push(clip.frames[i]);
+    }
+    f.recorder.StopRecord();
+    EXPECT_EQ(CountFrames(dir.File("a.flv"), "a"), clip.Count(false));
+    EXPECT_NEAR(test::DurationSeconds(dir.File("a.flv")), 4, 0.1);
+}
+
 // Producers don't wait for a record to start or end.
 TEST(Recorder, StartsAndStopsWhileFramesCome) {
     const TempDir dir;
