@@ -28,7 +28,7 @@ void CEnc::ReadSampleRate() {
 ModulePin CEnc::GetInputPin(int /*index*/) {
     return {.data = Bind(this, &CEnc::OnData),
             .format = Bind(this, &CEnc::OnFormat),
-            .command = [this](const ModuleCommand& command) { return m_output.Send(command); }};
+            .command = Bind(this, &CEnc::OnCommand)};
 }
 
 int CEnc::SetOutputPin(int index, const ModulePin& pin) {
@@ -78,6 +78,17 @@ int CEnc::OnFormat(const MediaFormat& format) {
         format.channels, format.samplesPerFrame);
     if (m_encoder) m_encoder->HandleCommand(0);
     return 0;
+}
+
+// What the encoder still holds belongs to the stream that ends: with the next one's first frames
+// it would come too late.
+int CEnc::OnCommand(const ModuleCommand& command) {
+    if (command.code == ModuleCommand::kEndOfStream && m_encoder) {
+        m_encoder->Finish();
+        m_encoder.reset();
+        m_recordStarts = true;
+    }
+    return m_output.Send(command);
 }
 
 int CEnc::OnData(MediaFrame& frame) {

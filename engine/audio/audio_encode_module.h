@@ -44,6 +44,7 @@ private:
     static_assert(std::atomic<Settings>::is_always_lock_free);
 
     void ReadSampleRate();
+    int OnCommand(const ModuleCommand& command);
     int OnData(MediaFrame& frame);
     int OnFormat(const MediaFormat& format);
     int OnEncodedFormat(const MediaFormat& format);

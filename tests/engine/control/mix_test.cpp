@@ -155,5 +155,36 @@ TEST_F(EngineTest, RecordsAndMixesWhatTheApplicationFeeds) {
     EXPECT_NE(ColorAt(mixed, 200, 100), "red");
 }
 
+// The application ends its stream and begins it anew while the record goes on.
+TEST_F(EngineTest, AFeedThatBeginsAnewKeepsPicturesAndSoundTogether) {
+    const test::TempDir dir;
+    const auto path = dir.File("a.mkv");
+    constexpr int kChannel = 12;
+    ASSERT_EQ(m_engine->Start(EngineMode::RecordOnly), 0);
+    EXPECT_EQ(m_engine->StartRecord(kChannel, {.path = path}), 0);
+    const std::vector<uint8_t> y(320 * 240, 81), u(160 * 120, 90), v(160 * 120, 240);
+    std::vector<int16_t> pcm(48000 / 25);
+    for (const bool again : {false, true}) {
+        if (again) std::this_thread::sleep_for(1500ms);
+        ASSERT_EQ(m_engine->StartPlay("vext://0", kChannel, nullptr, 0, "own"), 0);
+        const auto source = m_engine->GetExternalDataSource(kChannel);
+        ASSERT_NE(source, nullptr);
+        for (int i = 0; i < 35; ++i) {
+            source->PushVideoFrame({{y.data(), u.data(), v.data()}}, 0, 320, 240, {{320, 160, 160}},
+                                   1, i, 25);
+            source->PushAudioFrame(
+                {int32_t(pcm.size()), 1, 48000, int32_t(pcm.size() * 2), pcm.data()});
+            std::this_thread::sleep_for(40ms);
+        }
+        EXPECT_EQ(m_engine->StopPlay(kChannel), 0);
+    }
+    EXPECT_EQ(m_engine->StopRecord(kChannel), 0);
+    EXPECT_EQ(m_engine->Stop(), 0);
+    int64_t endMs[2] = {};
+    for (const auto& packet : test::ProbePackets(path)) endMs[packet.video] = packet.ptsMs;
+    EXPECT_NEAR(double(endMs[0]), double(endMs[1]), 200);
+    EXPECT_GT(endMs[1], 4100);
+}
+
 }  // namespace
 }  // namespace AVE
