@@ -1,11 +1,6 @@
 #include "engine/modules/net-src/avertp-src/session.h"
 
 #include <gmock/gmock.h>
-#include <openssl/bn.h>
-#include <openssl/core_names.h>
-#include <openssl/ec.h>
-#include <openssl/evp.h>
-#include <openssl/param_build.h>
 
 #include "engine/modules/net-src/avertp-src/ecdsa_signer.h"
 #include "fake_connection.h"
@@ -177,35 +172,6 @@ TEST_F(TransportSession, ARepeatedCommandActsOnceAndIsAcknowledgedAgain) {
     EXPECT_EQ(ReadCommandHeader(m_connection->last).number, ReadCommandHeader(command).number);
 }
 
-// As a server does, from the key and the signature on the wire.
-bool Verify(std::span<const uint8_t> key, std::span<const uint8_t> signature, PacketBytes value) {
-    OSSL_PARAM_BLD* builder = OSSL_PARAM_BLD_new();
-    OSSL_PARAM_BLD_push_utf8_string(builder, OSSL_PKEY_PARAM_GROUP_NAME, "secp128r1", 0);
-    OSSL_PARAM_BLD_push_octet_string(builder, OSSL_PKEY_PARAM_PUB_KEY, key.data(), key.size());
-    OSSL_PARAM* params = OSSL_PARAM_BLD_to_param(builder);
-    EVP_PKEY_CTX* context = EVP_PKEY_CTX_new_from_name(nullptr, "EC", nullptr);
-    EVP_PKEY* pkey = nullptr;
-    EVP_PKEY_fromdata_init(context);
-    EVP_PKEY_fromdata(context, &pkey, EVP_PKEY_PUBLIC_KEY, params);
-
-    ECDSA_SIG* numbers = ECDSA_SIG_new();
-    ECDSA_SIG_set0(numbers, BN_bin2bn(&signature[1], 16, nullptr),
-                   BN_bin2bn(&signature[17], 16, nullptr));
-    uint8_t* der = nullptr;
-    const int size = i2d_ECDSA_SIG(numbers, &der);
-    EVP_PKEY_CTX* verify = EVP_PKEY_CTX_new(pkey, nullptr);
-    EVP_PKEY_verify_init(verify);
-    const int result = EVP_PKEY_verify(verify, der, size, value.data(), value.size());
-    EVP_PKEY_CTX_free(verify);
-    OPENSSL_free(der);
-    ECDSA_SIG_free(numbers);
-    EVP_PKEY_free(pkey);
-    EVP_PKEY_CTX_free(context);
-    OSSL_PARAM_free(params);
-    OSSL_PARAM_BLD_free(builder);
-    return result == 1;
-}
-
 TEST_F(TransportSession, ProvesThatItHoldsItsKey) {
     Start();
     m_server->Establish();
@@ -226,8 +192,10 @@ TEST_F(TransportSession, ProvesThatItHoldsItsKey) {
     EXPECT_TRUE(std::ranges::equal(std::span(reply).subspan(24, sizeof begin), begin));
     const PacketBytes value = {0x55, 0x55, 0x55, 0x55, 1, 0, 0, 10, 0x88, 0x13, 0, 0, 0, 0, 0, 0};
     const auto signature = std::span(reply).last(33);
-    EXPECT_TRUE(Verify(key, signature, value));
-    EXPECT_FALSE(Verify(key, signature, PacketBytes(16)));
+    CEasyECDSA server;
+    ASSERT_TRUE(server.SetPublicKey(key));
+    EXPECT_TRUE(server.Verify(value, signature));
+    EXPECT_FALSE(server.Verify(PacketBytes(16), signature));
 
     EXPECT_THAT(ask(42), ElementsAre(kCommandAuthReply));
     for (const size_t tooLong : {43, 49}) EXPECT_THAT(ask(tooLong), IsEmpty()) << tooLong;
