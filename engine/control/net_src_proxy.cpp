@@ -58,8 +58,11 @@ std::unique_ptr<CNetSource> CNetSrcProxy::CreateSource(std::string_view url) {
     switch (TypeForUrl(url)) {
         case SourceType::kRtmp:
             return std::make_unique<CRtmpSrc>(m_status, m_context);
-        case SourceType::kTransport:
-            return std::make_unique<CAveRtpSrc>(m_status, m_context);
+        case SourceType::kTransport: {
+            auto source = std::make_unique<CAveRtpSrc>(m_status, m_context);
+            source->SetKeyFrameRequest(m_requestsKeyFrame);
+            return source;
+        }
         case SourceType::kExternal:
             return std::make_unique<CExternalVideoSource>(m_status);
         default:

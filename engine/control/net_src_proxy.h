@@ -28,6 +28,8 @@ public:
     // For all later plays.
     void SetCallbacks(const NetSourceCallbacks& callbacks) { m_callbacks = callbacks; }
     void SetChannelIndex(int32_t index) { m_channel = index; }
+    // Whether plays over the own transport ask for a key frame first. For all later plays.
+    void SetKeyFrameRequest(bool on) { m_requestsKeyFrame = on; }
 
     // Whether there is a source for the URL's scheme that pulls from the network.
     static bool CanOpen(std::string_view url);
@@ -68,6 +70,7 @@ private:
     ModulePin m_audio;
     NetSourceCallbacks m_callbacks;
     int32_t m_channel = -1;
+    bool m_requestsKeyFrame = true;
     bool m_audioActive = true;
     bool m_videoActive = true;
     int m_videoLayer = -1;

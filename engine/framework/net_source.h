@@ -31,8 +31,13 @@ struct NetSourceCallbacks {
     MemberDelegate<void(const char* url, uint64_t userValue)> streamBegin;
     MemberDelegate<void(const char* url, uint64_t userValue)> streamEnd;
     MemberDelegate<void(const char* url, const char* newUrl, uint64_t userValue)> redirect;
-    MemberDelegate<void(std::span<const uint8_t> tag, uint32_t timeMs)> rawTag;
+    // Every tag, and every data packet of the own transport, as it arrived and before all else.
+    MemberDelegate<void(std::span<const uint8_t> data, uint32_t timeMs)> rawData;
     MemberDelegate<void(int decoder, int channel)> decoderMissing;
+    // The own transport's only: the publisher's camera, as the microphone above, and what the
+    // server says of the network.
+    MemberDelegate<void(int operation, int reason)> remoteCameraOperation;
+    MemberDelegate<void(int first, int second)> networkQuality;
 };
 
 // A network source of one play channel: pulls one stream and sends its frames to the two output

@@ -75,6 +75,7 @@ void CAveRtpSrc::Reset() {
     m_streamStatus = {};
     m_interrupted = false;
     m_emptyReplies = 0;
+    m_lastQuality.reset();
     std::lock_guard lock(m_mutex);
     m_sessionReady = false;
     m_videoInfo = {.cameraOn = true};
@@ -207,6 +208,7 @@ void CAveRtpSrc::OnStreamBegin() {
     Trace(TraceEvent::kTransportOn);
     if (!std::exchange(m_interrupted, false)) return;
     m_receiver.Restart();
+    m_lastQuality.reset();
     SendToBoth(ModuleCommand::kStreamResumed);
 }
 
@@ -215,6 +217,7 @@ void CAveRtpSrc::OnStreamEnd() {
     Trace(TraceEvent::kTransportOff);
     m_interrupted = true;
     m_receiver.Restart();
+    m_lastQuality.reset();
     SendToBoth(ModuleCommand::kStreamInterrupted);
 }
 
@@ -229,6 +232,8 @@ void CAveRtpSrc::OnStreamStatus(const StreamStatus& status, bool first) {
             std::lock_guard lock(m_mutex);
             m_videoInfo.cameraOn = status.cameraOn;
         }
+        if (m_callbacks.remoteCameraOperation)
+            m_callbacks.remoteCameraOperation(!status.cameraOn, status.cameraDetail);
         Trace(status.cameraOn ? T::kCameraOn : T::kCameraOff);
     }
     // A camera that was never off is no news; the next module would begin anew.
@@ -249,12 +254,23 @@ void CAveRtpSrc::OnPictureSize(int width, int height) {
 }
 
 void CAveRtpSrc::OnMedia(std::span<uint8_t> packet) {
-    const PacketClass cls = ReadPacketHeader(packet).cls;
-    if (cls == PacketClass::kAudio || cls == PacketClass::kVideo) {
+    const PacketHeader header = ReadPacketHeader(packet);
+    if (m_callbacks.rawData) m_callbacks.rawData(packet, header.timeMs);
+    if (header.cls == PacketClass::kQuality) return OnNetworkQuality(packet);
+    if (header.cls == PacketClass::kAudio || header.cls == PacketClass::kVideo) {
         const bool resumes = std::exchange(m_emptyReplies, 0) >= kPause;
         if (resumes && !m_interrupted) SendToBoth(ModuleCommand::kStreamResumed);
     }
     m_receiver.OnPacket(packet, GetTickMs(), m_control.Session().Arrival());
+}
+
+void CAveRtpSrc::OnNetworkQuality(std::span<const uint8_t> packet) {
+    const auto quality = ReadNetworkQuality(packet);
+    const uint16_t number = ReadPacketHeader(packet).number;
+    if (!quality || quality->grade != 0 || !m_callbacks.networkQuality) return;
+    if (m_lastQuality && NumberStep(*m_lastQuality, number) <= 0) return;
+    m_lastQuality = number;
+    m_callbacks.networkQuality(quality->first, quality->second);
 }
 
 void CAveRtpSrc::OnHeartbeatSent() {

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "engine/framework/break_trace_processor.h"
@@ -27,6 +28,8 @@ public:
     ~CAveRtpSrc() override { Stop(); }
 
     void SetChannelIndex(int32_t index) override;
+    // Whether a play asks for a key frame first; at first it does. Before Start.
+    void SetKeyFrameRequest(bool on) { m_control.SetKeyFrameRequest(on); }
     int SetOutputPin(int index, const ModulePin& pin) override;
     int Start(const char* url, const char* address, uint64_t userValue) override;
     int Stop() override;
@@ -63,6 +66,7 @@ private:
     const CRoundTrip& RoundTrip() const override { return m_control.Session().RoundTrip(); }
     uint8_t Loss() const override { return m_control.Session().Loss(); }
 
+    void OnNetworkQuality(std::span<const uint8_t> packet);
     void Reset();
     void ApplyReception();
     void SendToBoth(ModuleCommand::Code code) const;
@@ -85,6 +89,7 @@ private:
     bool m_interrupted = false;  // the stream has ended and not begun again
     int m_emptyReplies = 0;      // heartbeat replies since the last media
     std::string m_externalAddress;
+    std::optional<uint16_t> m_lastQuality;  // number of the packet
     CMediaReceiver m_receiver;
 
     CAveRtpCtrl m_control;  // last: its thread uses the rest

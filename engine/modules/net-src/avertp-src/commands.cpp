@@ -19,6 +19,12 @@ CPacketWriter Begin(CommandType type, Command command) {
     return packet;
 }
 
+CPacketWriter BeginStreamRequest(Command command, const StreamTarget& target) {
+    CPacketWriter packet = Begin(CommandType::kStream, command);
+    packet.Text(target.application).Text("").Text(target.stream).Text(target.query).Text("");
+    return packet;
+}
+
 // Over the body, in which the checksum itself counts as zeros.
 uint32_t Checksum(PacketBytes packet, size_t at) {
     WriteU32(&packet[at], 0);
@@ -137,17 +143,20 @@ PacketBytes CloseSessionCommand(uint32_t now) {
     return Begin(CommandType::kSession, kCommandCloseSession).U32(now).U32(0).Text("bye").Take();
 }
 
-PacketBytes PlayCommand(const PlayTarget& target) {
-    return Begin(CommandType::kStream, kCommandPlay)
-        .Text(target.application)
-        .Text("")
-        .Text(target.stream)
-        .Text(target.query)
-        .Text("")
-        .U8(0xFF)
-        .U8(0)
-        .U32(0)
-        .Take();
+PacketBytes PublishCommand(const StreamTarget& target) {
+    return BeginStreamRequest(kCommandPublish, target).Take();
+}
+
+PacketBytes PlayCommand(const StreamTarget& target) {
+    return BeginStreamRequest(kCommandPlay, target).U8(0xFF).U8(0).U32(0).Take();
+}
+
+PacketBytes SinkAbilityCommand(uint8_t limit, uint8_t maximum) {
+    return Begin(CommandType::kStream, kCommandSinkAbility).U8(limit).U8(maximum).Take();
+}
+
+PacketBytes MetadataCommand(uint32_t width, uint32_t height) {
+    return Begin(CommandType::kStream, kCommandMetadata).U32(width).U32(height).U32(0).Take();
 }
 
 PacketBytes RequestPosterCommand() {

@@ -32,6 +32,8 @@ enum Command : uint32_t {
     kCommandHeartbeatReply = 66,
     kCommandHeartbeatEnd = 77,
     kCommandCloseSession = 88,
+    kCommandPublish = 101,
+    kCommandPublishBegin = 102,
     kCommandPublishDenied = 103,
     kCommandPlay = 111,
     kCommandPlayBegin = 112,
@@ -100,12 +102,16 @@ PacketBytes HeartbeatCommand(uint32_t now);
 PacketBytes HeartbeatEndCommand(const HeartbeatReply& reply, uint32_t now, uint8_t loss);
 PacketBytes CloseSessionCommand(uint32_t now);
 
-struct PlayTarget {
+struct StreamTarget {
     std::string_view application;
     std::string_view stream;
     std::string_view query;
 };
-PacketBytes PlayCommand(const PlayTarget& target);
+PacketBytes PublishCommand(const StreamTarget& target);
+PacketBytes PlayCommand(const StreamTarget& target);
+// How many packets a request for lost ones may name, now and at most.
+PacketBytes SinkAbilityCommand(uint8_t limit, uint8_t maximum);
+PacketBytes MetadataCommand(uint32_t width, uint32_t height);
 PacketBytes RequestPosterCommand();
 // Layer 0, 1, or 255 for any.
 PacketBytes ActiveVideoCommand(bool active, uint8_t layer);

@@ -95,8 +95,6 @@ void CMediaReceiver::OnPacket(std::span<uint8_t> packet, uint32_t now, uint32_t 
             m_status.CountBytes(R::kAudioBytes, packet.size(), now);
             OnAudio(packet, false);
             break;
-        case PacketClass::kQuality:
-            break;  // nobody in the engine asks for it
         default:
             MeasureRate(packet, kPacketHeaderSize);
             break;

@@ -31,6 +31,22 @@ VideoHeader ReadVideoHeader(std::span<const uint8_t> packet) {
             .firstNumber = static_cast<uint16_t>(ReadU16(&packet[20]))};
 }
 
+std::optional<NetworkQuality> ReadNetworkQuality(std::span<const uint8_t> packet) {
+    CPacketReader body(packet.subspan(kPacketHeaderSize));
+    const NetworkQuality quality{.grade = body.U8(),
+                                 .first = static_cast<int8_t>(body.U8()),
+                                 .second = static_cast<int8_t>(body.U8())};
+    return body.Ok() ? std::optional(quality) : std::nullopt;
+}
+
+PacketBytes NetworkQualityPacket(const NetworkQuality& quality) {
+    return CPacketWriter(PacketClass::kQuality)
+        .U8(quality.grade)
+        .U8(static_cast<uint8_t>(quality.first))
+        .U8(static_cast<uint8_t>(quality.second))
+        .Take();
+}
+
 CPacketWriter& CPacketWriter::Text(std::string_view text) {
     U16(static_cast<uint16_t>(text.size() + 1));
     m_bytes.insert(m_bytes.end(), text.begin(), text.end());

@@ -69,6 +69,16 @@ struct VideoHeader {
 AudioHeader ReadAudioHeader(std::span<const uint8_t> packet);
 VideoHeader ReadVideoHeader(std::span<const uint8_t> packet);
 
+// What a server says of the way to this client. The two values have no meaning here.
+struct NetworkQuality {
+    uint8_t grade = 0;
+    int8_t first = 0;
+    int8_t second = 0;
+};
+// Nothing when it is cut short.
+std::optional<NetworkQuality> ReadNetworkQuality(std::span<const uint8_t> packet);
+PacketBytes NetworkQualityPacket(const NetworkQuality& quality);
+
 // Builds a packet from its first byte to its last.
 class CPacketWriter {
 public:

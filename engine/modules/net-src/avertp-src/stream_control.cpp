@@ -32,6 +32,7 @@ CAveRtpCtrl::CAveRtpCtrl(IEvents& events, std::unique_ptr<CClientConn> connectio
                 },
                 std::move(settings)) {
     m_session.Register(kCommandPlayBegin, [this](auto packet) { OnPlayBegin(packet); });
+    m_session.Register(kCommandPublishBegin, [this](auto) { OnPublishBegin(); });
     for (const Command denial : {kCommandPlayDenied, kCommandPublishDenied})
         m_session.Register(denial, [this](auto packet) { OnPlayDenied(packet); });
     m_session.Register(kCommandStreamBegin, [this](auto) { m_events.OnStreamBegin(); });
@@ -70,7 +71,7 @@ void CAveRtpCtrl::OnEstablished(const SessionInfo& info) {
     m_end.reset();
     m_events.OnSession(info);
     Log("[DEBUG] avertp: send play cmd Channel_Index:%d\n", m_channelIndex);
-    m_session.SendCommand(RequestPosterCommand());
+    if (m_requestsKeyFrame) m_session.SendCommand(RequestPosterCommand());
     m_session.SendCommand(PlayCommand({.application = m_url.GetApp(),
                                        .stream = m_url.GetStream(),
                                        .query = m_url.GetQuery()}),
@@ -86,6 +87,17 @@ void CAveRtpCtrl::OnPlayResult(int result) {
     Log("[DEBUG] avertp: play cmd error [%d] Channel_Index:%d\n", result, m_channelIndex);
     m_end = PlayEnd::kPlayFailed;
     m_session.Close();
+}
+
+void CAveRtpCtrl::OnPublishBegin() {
+    constexpr uint8_t kRequestLimit = 5;
+    constexpr uint8_t kMaxRequestLimit = 20;
+    Log("[INFO] avertp: publish begin\n");
+    m_end.reset();
+    // Any size will do.
+    Log("[Info] cs_conn: send video target resolution: [%dx%d]\n", 0, 0);
+    m_session.SendCommand(MetadataCommand(0, 0));
+    m_session.SendCommand(SinkAbilityCommand(kRequestLimit, kMaxRequestLimit));
 }
 
 void CAveRtpCtrl::OnPlayDenied(std::span<const uint8_t> packet) {

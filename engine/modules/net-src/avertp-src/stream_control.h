@@ -62,6 +62,8 @@ public:
                 CCSConn::Settings settings);
 
     void SetChannelIndex(int index);
+    // Whether a play asks for a key frame first; at first it does. Before Start.
+    void SetKeyFrameRequest(bool on) { m_requestsKeyFrame = on; }
     // "address" is the server to connect to; without it, the URL's. Negative: nothing was started.
     int Start(const std::string& url, const char* address);
     void Stop();
@@ -72,6 +74,7 @@ public:
 private:
     void OnEstablished(const SessionInfo& info);
     void OnPlayResult(int result);
+    void OnPublishBegin();
     void OnPlayDenied(std::span<const uint8_t> packet);
     void OnPlayBegin(std::span<const uint8_t> packet);
     void OnStatus(std::span<const uint8_t> packet);
@@ -84,6 +87,7 @@ private:
     IEvents& m_events;
     CStreamUrl m_url;
     int m_channelIndex = -1;
+    bool m_requestsKeyFrame = true;
     std::atomic<bool> m_stopping{false};
 
     // The connection's thread.

@@ -86,7 +86,7 @@ int64_t CFlvDemuxer::Extend(uint32_t timeMs) {
 }
 
 void CFlvDemuxer::OnAudioTag(uint8_t* data, int length, uint32_t timeMs) {
-    if (m_callbacks.rawTag) m_callbacks.rawTag({data, static_cast<size_t>(length)}, timeMs);
+    if (m_callbacks.rawData) m_callbacks.rawData({data, static_cast<size_t>(length)}, timeMs);
     if (length < 1) {
         Log("[WARNING] rtmp-src: audio data len error [%d]\n", length);
         return;
@@ -202,7 +202,7 @@ bool CFlvDemuxer::MakeAudioFormat(int soundFormat, int rateIndex, std::span<cons
 }
 
 void CFlvDemuxer::OnVideoTag(uint8_t* data, int length, uint32_t timeMs) {
-    if (m_callbacks.rawTag) m_callbacks.rawTag({data, static_cast<size_t>(length)}, timeMs);
+    if (m_callbacks.rawData) m_callbacks.rawData({data, static_cast<size_t>(length)}, timeMs);
     const int codec = length < 1 ? 0 : data[0] & 0x0F;
     if (length >= 1 && codec != kVideoAvc && codec != kVideoHevc) {
         Log("[WARNING] rtmp-src: Unknown Video Codec [%d]\n", codec);

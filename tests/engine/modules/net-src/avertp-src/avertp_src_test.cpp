@@ -31,6 +31,13 @@ protected:
         callbacks.remoteMicOperation = [this](int off, int detail) {
             Note("mic off " + std::to_string(off) + " " + std::to_string(detail));
         };
+        callbacks.remoteCameraOperation = [this](int off, int detail) {
+            Note("camera off " + std::to_string(off) + " " + std::to_string(detail));
+        };
+        callbacks.networkQuality = [this](int first, int second) {
+            Note("quality " + std::to_string(first) + " " + std::to_string(second));
+        };
+        callbacks.rawData = [this](std::span<const uint8_t>, uint32_t) { ++m_rawPackets; };
         m_source->SetCallbacks(callbacks);
         m_source->SetOutputPin(0, Pin("video"));
         m_source->SetOutputPin(1, Pin("audio"));
@@ -90,6 +97,7 @@ protected:
     std::vector<std::string> m_events;
     std::vector<std::vector<uint8_t>> m_frames;
     MediaFormat m_format;
+    int m_rawPackets = 0;
     std::unique_ptr<CAveRtpSrc> m_source;  // last: its events use the rest
 };
 
@@ -119,11 +127,13 @@ TEST_F(TransportSource, PlaysAndTellsWhatTheStreamDoes) {
 
     // Camera on, microphone off for reason 9. A first status tells of both devices.
     m_server.Send(m_server.Command(kCommandPlayBegin, 3).U32(0x00000101).U8(9));
-    EXPECT_THAT(Events(), ElementsAre("started 5 127.0.0.1", "mic off 1 9", "audio command 10"));
+    EXPECT_THAT(Events(), ElementsAre("started 5 127.0.0.1", "camera off 0 0", "mic off 1 9",
+                                      "audio command 10"));
     m_server.Send(m_server.Command(kCommandStreamStatus, 3).U32(0x00010100).U8(3));
-    EXPECT_THAT(Events(), ElementsAre("video command 8", "mic off 0 0", "audio command 9"));
+    EXPECT_THAT(Events(),
+                ElementsAre("camera off 1 3", "video command 8", "mic off 0 0", "audio command 9"));
     m_server.Send(m_server.Command(kCommandStreamStatus, 3).U32(0x00010101));
-    EXPECT_THAT(Events(), ElementsAre("video command 7"));
+    EXPECT_THAT(Events(), ElementsAre("camera off 0 0", "video command 7"));
 
     // The beginning of a stream that was not interrupted changes nothing.
     m_server.Send(m_server.Command(kCommandStreamBegin, 3));
@@ -134,6 +144,34 @@ TEST_F(TransportSource, PlaysAndTellsWhatTheStreamDoes) {
                                       "video command 5"));
     m_source->Stop();
     EXPECT_THAT(Events(), ElementsAre("video command 2", "audio command 2", "ended 0"));
+}
+
+TEST_F(TransportSource, TellsTheServerWhatItTakes) {
+    m_source->SetKeyFrameRequest(false);
+    Play();
+    EXPECT_THAT(m_commands,
+                ElementsAre(kCommandHello, kCommandCreateSession, kCommandHeartbeat, kCommandPlay));
+    m_server.Send(m_server.Command(kCommandPublishBegin, 3));
+    EXPECT_THAT(m_connection->TakeCommands(),
+                ElementsAre(kCommandAcknowledgement, kCommandMetadata, kCommandSinkAbility));
+}
+
+TEST_F(TransportSource, HandsOnWhatTheServerSaysOfTheNetwork) {
+    Play();
+    Events();
+    const auto deliver = [&](uint8_t number, NetworkQuality quality) {
+        PacketBytes packet = NetworkQualityPacket(quality);
+        packet[3] = number;
+        m_server.Send(std::move(packet));
+    };
+    deliver(7, {.first = -1, .second = 5});
+    deliver(7, {.first = 1});
+    deliver(6, {.first = 2});
+    deliver(8, {.grade = 1, .first = 3});
+    deliver(9, {.first = 4});
+    m_server.Send(CPacketWriter(PacketClass::kQuality).U8(0).U8(1));  // cut short
+    EXPECT_THAT(Events(), ElementsAre("quality -1 5", "quality 4 0"));
+    EXPECT_EQ(m_rawPackets, 6);
 }
 
 TEST_F(TransportSource, EveryEndHasItsReason) {

@@ -29,6 +29,11 @@ TEST(TransportCommands, StandOnTheWireAsServersReadThem) {
     EXPECT_EQ(play[12], 3);
     EXPECT_THAT(Body(play), ElementsAre(0, 4, 'a', 'p', 'p', 0, 0, 1, 0, 0, 2, 's', 0, 0, 4, 'k',
                                         '=', 'v', 0, 0, 1, 0, 0xFF, 0, 0, 0, 0, 0));
+    const PacketBytes publish = PublishCommand({"app", "s", "k=v"});
+    EXPECT_THAT(Body(publish), ElementsAreArray(&play[24], play.size() - 24 - 6));
+    EXPECT_EQ(publish[15], 101);
+    EXPECT_THAT(Body(SinkAbilityCommand(5, 20)), ElementsAre(5, 20));
+    EXPECT_THAT(Body(MetadataCommand(640, 1)), ElementsAre(0, 0, 2, 128, 0, 0, 0, 1, 0, 0, 0, 0));
     EXPECT_THAT(Body(ActiveVideoCommand(true, 255)), ElementsAre(1, 255));
     EXPECT_THAT(Body(HeartbeatEndCommand({.sentTime = 1, .serverTime = 2}, 3, 4)),
                 ElementsAre(0, 0, 0, 1, 0, 0, 0, 2, 0, 0, 0, 3, 4));
