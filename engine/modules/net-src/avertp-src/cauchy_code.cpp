@@ -18,6 +18,9 @@ constexpr int kMaxBlocks = 256;
 // between two ends that share this file.
 constexpr uint8_t kSecondRowOfTwo[] = {1, 195, 2, 4, 162, 81, 8, 194, 3, 97, 6, 163};
 constexpr uint8_t kColumnsOfSeven[] = {1, 88, 49, 27, 7, 166, 118, 21, 45};
+// With the first of its rows they give the factors 120, 3, 193, 22, 16, 87, 2 and 233.
+constexpr uint8_t kColumnsOfSix[] = {1, 245, 210, 48, 4, 56, 196, 198};
+constexpr uint8_t kRowsOfSix[] = {166};
 constexpr uint8_t kRows[] = {194, 3, 163, 5, 9, 80, 130, 131};
 
 // "count" different values: those of "first", then the lowest ones that aren't in "taken".
@@ -41,9 +44,11 @@ public:
             return;
         }
         constexpr uint8_t kFirstColumn[] = {1};
-        m_rows = Sequence(m - 1, kRows, kFirstColumn);
-        m_columns =
-            Sequence(k, m == 7 ? std::span<const uint8_t>(kColumnsOfSeven) : kFirstColumn, m_rows);
+        std::span<const uint8_t> columns = kFirstColumn;
+        if (m == 6) columns = kColumnsOfSix;
+        if (m == 7) columns = kColumnsOfSeven;
+        m_rows = m == 6 ? Sequence(m - 1, kRowsOfSix, columns) : Sequence(m - 1, kRows, columns);
+        m_columns = Sequence(k, columns, m_rows);
     }
 
     uint8_t At(int row, int column) const {

@@ -15,24 +15,8 @@ namespace {
 
 constexpr size_t kMaxGroups = 64;
 constexpr int kMaxGroupAgeMs = 10000;
-constexpr size_t kMaxBlocksB = 1536;  // of a group's media packets together
-constexpr size_t kFecFields = 18;     // packet header, base, k, m, index
-
-// Sum of 16-bit numbers with their low byte first.
-uint16_t Checksum(std::span<const uint8_t> bytes) {
-    uint32_t sum = 0;
-    for (size_t i = 0; i < bytes.size(); ++i) sum += i % 2 ? bytes[i] << 8 : bytes[i];
-    return static_cast<uint16_t>(sum);
-}
 
 }  // namespace
-
-FECDecoder::FECDecoder(Kind kind)
-    : m_layout(
-          kind == Kind::kVideo
-              ? Layout{.cls = PacketClass::kVideo, .payloadAt = 23, .blockB = 24, .fecHeader = 23}
-              : Layout{.cls = PacketClass::kAudio, .payloadAt = 12, .blockB = 8, .fecHeader = 18}) {
-}
 
 void FECDecoder::Reset() {
     m_groups.clear();
@@ -100,7 +84,7 @@ FECDecoder::Packets FECDecoder::AddFecPacket(std::span<const uint8_t> packet) {
     const int index = packet[17];
     const size_t body = packet.size() - m_layout.fecHeader;
     // More than the two ends agree on could not be decoded.
-    if (k < 1 || m < 1 || k + m > 256 || index >= m || k * m_layout.blockB > kMaxBlocksB ||
+    if (k < 1 || m < 1 || k + m > 256 || index >= m || k * m_layout.blockB > kMaxFecBlocksB ||
         body <= m_layout.blockB || (m > 1 && (body - m_layout.blockB) % 8 != 0))
         return {};
 
@@ -186,32 +170,20 @@ bool FECDecoder::WriteBlocks(const Group& group, int row, uint8_t* out) const {
         std::memcpy(out, &packet[m_layout.fecHeader], group.body);
         return true;
     }
-    const size_t payload = packet.size() - m_layout.payloadAt;
-    if (payload > group.body - m_layout.blockB + m_layout.Overflow()) {
-        Log("[WARN] fec dec [%d] -- invalid payloadChunkSize:[%d,%zu,%zu-%zu]\n",
-            m_layout.cls == PacketClass::kVideo ? 0 : 1, row, payload, group.body, m_layout.blockB);
-        return false;
-    }
-    std::memset(out, 0xFF, group.body);
-    std::copy(packet.begin() + m_layout.payloadAt, packet.end(), out);
-    uint8_t* trailer = out + group.body - kTrailer;
-    const auto protectedBytes = std::span(packet).subspan(kPacketHeaderSize);
-    std::copy_n(protectedBytes.begin(), m_layout.Extra(), trailer - m_layout.Extra());
-    const auto number = static_cast<uint16_t>(group.base + row);
-    WriteU32(trailer, uint32_t{Checksum(protectedBytes)} << 16 | number);
-    const size_t filling = group.body - payload;
-    trailer[4] = static_cast<uint8_t>(filling >> 8);
-    trailer[5] = static_cast<uint8_t>(filling);
-    return true;
+    if (WriteFecBlocks(m_layout, packet, {out, group.body})) return true;
+    Log("[WARN] fec dec [%d] -- invalid payloadChunkSize:[%d,%zu,%zu-%zu]\n",
+        m_layout.cls == PacketClass::kVideo ? 0 : 1, row, packet.size() - m_layout.payloadAt,
+        group.body, m_layout.blockB);
+    return false;
 }
 
 std::optional<PacketBytes> FECDecoder::Rebuild(const Group& group, int row,
                                                std::span<const uint8_t> body) {
-    const uint8_t* trailer = &body[body.size() - kTrailer];
+    const uint8_t* trailer = &body[body.size() - kFecTrailer];
     const uint32_t checksum = ReadU16(trailer);
     const uint32_t number = ReadU16(trailer + 2);
     const size_t filling = ReadU16(trailer + 4);
-    const size_t leastFilling = kTrailer + m_layout.Extra();
+    const size_t leastFilling = kFecTrailer + m_layout.Extra();
     if (filling < leastFilling || filling > body.size()) return {};
 
     // Without a media packet, one of error correction tells whether the group is enciphered.
@@ -226,7 +198,7 @@ std::optional<PacketBytes> FECDecoder::Rebuild(const Group& group, int row,
     packet.insert(packet.end(), trailer - m_layout.Extra(), trailer);
     packet.insert(packet.end(), body.begin(), body.end() - filling);
 
-    const uint16_t computed = Checksum(std::span(packet).subspan(kPacketHeaderSize));
+    const uint16_t computed = FecChecksum(std::span(packet).subspan(kPacketHeaderSize));
     if (computed == checksum && number == static_cast<uint16_t>(group.base + row)) return packet;
     if (!m_failureLogged) Log("fec -- invalid hash val! [%u,%u,%u]\n", computed, checksum, number);
     m_failureLogged = true;

@@ -7,7 +7,7 @@
 #include <span>
 #include <vector>
 
-#include "engine/modules/net-src/avertp-src/packet.h"
+#include "engine/modules/net-src/avertp-src/fec_blocks.h"
 
 namespace AVE {
 
@@ -16,10 +16,10 @@ namespace AVE {
 // Used by the thread that receives. Holds at most 65 groups and 256 packets without a group.
 class FECDecoder {
 public:
-    enum class Kind { kVideo, kAudio };
+    using Kind = FecKind;
     using Packets = std::vector<PacketBytes>;
 
-    explicit FECDecoder(Kind kind);
+    explicit FECDecoder(Kind kind) : m_layout(kind) {}
 
     // Give it every media packet, in the order of arrival, but no rebuilt ones. Both return the
     // packets that could be rebuilt now, complete with their header, mostly none. Their header has
@@ -30,20 +30,6 @@ public:
     void Reset();
 
 private:
-    // What differs between the media. Of each packet are protected, apart from each other:
-    //   block A: its bytes from "payloadAt" on, filled up to a common length
-    //   block B: what did not fit into A, the bytes from 12 to payloadAt, and a trailer
-    struct Layout {
-        PacketClass cls;
-        size_t payloadAt;
-        size_t blockB;  // length
-        size_t fecHeader;
-        size_t Extra() const { return payloadAt - kPacketHeaderSize; }
-        // Room in block B for what did not fit into A.
-        size_t Overflow() const { return blockB - kTrailer - Extra(); }
-    };
-    static constexpr size_t kTrailer = 6;  // checksum, number, bytes of filling; 2 each
-
     struct Group {
         uint16_t base = 0;  // number of its first media packet
         int k = 0;
@@ -81,7 +67,7 @@ private:
     bool WriteBlocks(const Group& group, int row, uint8_t* out) const;
     std::optional<PacketBytes> Rebuild(const Group& group, int row, std::span<const uint8_t> body);
 
-    const Layout m_layout;
+    const FecLayout m_layout;
     Groups m_groups;  // by base, oldest first
     Waiting m_waiting;
     bool m_failureLogged = false;

@@ -53,9 +53,9 @@ TEST(CauchyCode, AnyBlocksThatAreEnoughGiveBackAllData) {
     struct {
         int k, m;
         size_t length;
-    } cases[] = {{1, 3, 5},   {4, 1, 61},  {5, 2, 16},   {40, 2, 8},   {10, 3, 64},
-                 {8, 6, 24},  {9, 7, 8},   {20, 7, 8},   {12, 12, 16}, {64, 20, 32},
-                 {3, 253, 8}, {253, 3, 8}, {128, 128, 8}};
+    } cases[] = {{1, 3, 5},    {4, 1, 61},  {5, 2, 16},  {40, 2, 8},   {10, 3, 64},
+                 {8, 6, 24},   {250, 6, 8}, {9, 7, 8},   {20, 7, 8},   {12, 12, 16},
+                 {64, 20, 32}, {3, 253, 8}, {253, 3, 8}, {128, 128, 8}};
     std::mt19937 random(1);
     for (const auto& c : cases) {
         const Group group(c.k, c.m, c.length);
@@ -83,6 +83,8 @@ TEST(CauchyCode, UsesTheFactorsThatPeersUse) {
     };
     const uint8_t two[] = {1, 195, 2, 4, 162, 81, 8, 194, 3, 97, 6, 163};
     for (int c = 0; c < 12; ++c) EXPECT_EQ(factor(12, 2, 1, c), two[c]);
+    const uint8_t six[] = {120, 3, 193, 22, 16, 87, 2, 233};  // of the first row that has factors
+    for (int c = 0; c < 8; ++c) EXPECT_EQ(factor(8, 6, 1, c), six[c]);
     const uint8_t columns[] = {1, 88, 49, 27, 7, 166, 118, 21, 45};
     const uint8_t rows[] = {194, 3, 163, 5, 9, 80};
     for (int r = 0; r < 6; ++r)

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "engine/modules/net-src/avertp-src/cauchy_code.h"
+#include "engine/modules/net-src/avertp-src/fec_encoder.h"
 
 namespace AVE {
 namespace {
@@ -59,6 +60,7 @@ Packets FecPackets(Kind kind, const Packets& group, int m, size_t body) {
     for (int i = 0; i < m; ++i) {
         PacketBytes packet(header + body);
         std::copy_n(group[0].begin(), 12, packet.begin());
+        packet[2] = packet[3] = 0;  // not numbered
         const uint8_t fields[] = {0x40,       group[0][2], group[0][3], uint8_t(group.size()),
                                   uint8_t(m), uint8_t(i)};
         std::ranges::copy(fields, packet.begin() + 12);
@@ -67,6 +69,20 @@ Packets FecPackets(Kind kind, const Packets& group, int m, size_t body) {
         packets.push_back(packet);
     }
     return packets;
+}
+
+TEST(FecEncoder, MakesWhatReceiversExpect) {
+    for (const Kind kind : {Kind::kVideo, Kind::kAudio}) {
+        Packets media;
+        for (uint16_t i = 0; i < 5; ++i) media.push_back(MediaPacket(kind, 65534 + i, 90 + i, 0));
+        const size_t body = kind == Kind::kVideo ? 24 + 72 : 8 + 88;
+        EXPECT_EQ(EncodeFec(kind, media, 2), FecPackets(kind, media, 2, body));
+
+        EXPECT_THAT(EncodeFec(kind, media, 0), IsEmpty());
+        media[3].resize(12);
+        EXPECT_THAT(EncodeFec(kind, media, 2), IsEmpty());
+        EXPECT_THAT(EncodeFec(kind, Packets(250, media[0]), 6), IsEmpty());
+    }
 }
 
 // A rebuilt packet is the lost one, but for the repair flag.
