@@ -80,7 +80,10 @@ HostAddresses ResolveIpv4(const std::string& host, CWakeEvent& wake,
     in_addr numeric;
     if (inet_pton(AF_INET, host.c_str(), &numeric) == 1) {
         addresses.push_back(host);
-    } else if (!host.empty()) {
+    } else if (host.empty()) {
+        Log("[ERROR] Socket TranslateIp46: ip is NULL.\n");
+        return {};
+    } else {
         auto lookup = std::make_shared<Lookup>();
         if (!StartLookup(lookup, host, std::move(lookUp))) return {};
         pollfd fds[] = {{.fd = wake.GetReadFd(), .events = POLLIN},

@@ -82,8 +82,9 @@ void CAudioPayload::OnPacket(std::span<uint8_t> packet, int64_t timeMs) {
         const size_t length = prefix & 0x3FFF;
         rest = rest.subspan(2);
         if (length > rest.size()) {
-            Log("[Warning] ave_rtp_src: illegal audio frame length: %zu, left lenght: %zu\n",
-                length, rest.size());
+            if (m_refusals.Allows())
+                Log("[Warning] ave_rtp_src: illegal audio frame length: %zu, left lenght: %zu\n",
+                    length, rest.size());
             return;
         }
         const auto entry = rest.first(length);
@@ -95,7 +96,8 @@ void CAudioPayload::OnPacket(std::span<uint8_t> packet, int64_t timeMs) {
 
 void CAudioPayload::SetConfig(std::span<const uint8_t> config) {
     if (config.size() > MediaFormat::kMaxConfig) {
-        Log("[Warning] ave_rtp_src: illegal audio config lenght: %zu\n", config.size());
+        if (m_refusals.Allows())
+            Log("[Warning] ave_rtp_src: illegal audio config lenght: %zu\n", config.size());
         return;
     }
     if (std::ranges::equal(config, m_config)) return;

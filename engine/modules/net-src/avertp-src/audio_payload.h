@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "engine/framework/log_limit.h"
 #include "engine/framework/module_base.h"
 #include "engine/modules/net-src/avertp-src/packet.h"
 
@@ -39,6 +40,7 @@ private:
     int64_t m_time = 0;  // of the next frame, in units of 100 ns
     uint16_t m_number = 0;
     bool m_silence = false;
+    CLogLimit m_refusals;
 };
 
 }  // namespace AVE

@@ -224,7 +224,7 @@ void CAveRtpSrc::OnStreamEnd() {
 void CAveRtpSrc::OnStreamStatus(const StreamStatus& status, bool first) {
     using T = TraceEvent;
     const StreamStatus old = std::exchange(m_streamStatus, status);
-    Log("[INFO] avertp: recv stream status, camera:%d->|%d|%d|, mic:%d->|%d|%d|.\n", old.cameraOn,
+    Log("[Info] avertp: recv stream status, camera:%d->|%d|%d|, mic:%d->|%d|%d|.\n", old.cameraOn,
         status.cameraOn, status.cameraDetail, old.microphoneOn, status.microphoneOn,
         status.microphoneDetail);
     if (first || status.cameraOn != old.cameraOn) {

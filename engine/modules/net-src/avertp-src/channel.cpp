@@ -1,7 +1,5 @@
 #include "engine/modules/net-src/avertp-src/channel.h"
 
-#include <utility>
-
 #include "engine/framework/log.h"
 #include "engine/modules/net-src/avertp-src/commands.h"
 #include "engine/modules/net-src/avertp-src/random.h"
@@ -47,7 +45,6 @@ bool IsHandshake(std::span<const uint8_t> packet) {
 
 void CCSChannel::Reset() {
     m_session = kNoSession;
-    m_refusals = 0;
     m_nextNumber = 0;
     m_loss.Reset();
     m_losses.Reset();
@@ -77,12 +74,12 @@ int CCSChannel::Send(std::span<uint8_t> packet) {
 
 void CCSChannel::OnPacket(std::span<uint8_t> packet, uint32_t address, uint16_t port) {
     const auto refuse = [&] {
-        if (IsNews(kDamaged))
+        if (m_refusals.Allows())
             Log("[WARNING] cs_channel: receive packet error [len=%zu]\n", packet.size());
     };
     if (packet.size() < kPacketHeaderSize) return refuse();
     if (packet[1] != kPacketVersion) {
-        if (IsNews(kWrongVersion))
+        if (m_refusals.Allows())
             Log("[WARNING] cs_channel: packet version error [0x%x] [len=%zu] [sid=%u] "
                 "[ip:port=0x%08x:%u]\n",
                 packet[1], packet.size(), ReadPacketHeader(packet).session, address, port);
@@ -96,15 +93,11 @@ void CCSChannel::OnPacket(std::span<uint8_t> packet, uint32_t address, uint16_t 
     (command ? m_delegates.command : m_delegates.acknowledgement)(packet);
 }
 
-bool CCSChannel::IsNews(Refusal refusal) {
-    return !(std::exchange(m_refusals, m_refusals | refusal) & refusal);
-}
-
 bool CCSChannel::IsExpected(std::span<const uint8_t> packet) {
     if (m_session == kNoSession) return IsHandshake(packet);
     const uint32_t session = ReadPacketHeader(packet).session;
     if (session == m_session) return true;
-    if (IsNews(kWrongSession))
+    if (m_refusals.Allows())
         Log("[WARNING] packet check -- session id(%u, %u) error\n", m_session, session);
     return false;
 }

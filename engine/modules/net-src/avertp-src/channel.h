@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <span>
 
+#include "engine/framework/log_limit.h"
 #include "engine/framework/member_delegate.h"
 #include "engine/framework/tick_ms.h"
 #include "engine/modules/net-src/avertp-src/loss_window.h"
@@ -42,9 +43,6 @@ public:
     uint8_t Loss() const;  // of what the server sends, in 1/256
 
 private:
-    // Each kind is logged once a session: whoever sends one sends many.
-    enum Refusal : uint8_t { kDamaged = 1, kWrongVersion = 2, kWrongSession = 4 };
-    bool IsNews(Refusal refusal);
     bool IsExpected(std::span<const uint8_t> packet);
     void Measure(std::span<const uint8_t> packet);
 
@@ -53,7 +51,7 @@ private:
     uint32_t m_session = kNoSession;
     uint8_t m_protocol = kProtocolCurrent;
     uint16_t m_nextNumber = 0;
-    uint8_t m_refusals = 0;   // that were logged
+    CLogLimit m_refusals;
     CLossWindow m_loss{500};  // protocol 2.1, which numbers all packets in one row
     CLossWindowSet m_losses;
 };

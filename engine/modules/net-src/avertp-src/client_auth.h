@@ -2,9 +2,9 @@
 
 #include <cstdint>
 #include <optional>
-#include <span>
 
-#include "engine/modules/net-src/avertp-src/packet.h"
+#include "engine/framework/log_limit.h"
+#include "engine/modules/net-src/avertp-src/commands.h"
 
 namespace AVE {
 
@@ -12,14 +12,15 @@ namespace AVE {
 // Used by the connection's thread.
 class CCSAuthClient {
 public:
-    // The client's address as the session information gives it.
-    void SetSession(uint32_t address, uint16_t port);
-    // The answer to an authentication request; nothing when there is none to give.
-    std::optional<PacketBytes> Answer(std::span<const uint8_t> packet);
+    // The client's address as the session information gives it. "header" is that packet's.
+    void SetSession(const PacketHeader& header, uint32_t address, uint16_t port);
+    // Nothing when there is no answer to give.
+    std::optional<PacketBytes> Answer(const AuthRequest& request);
 
 private:
     uint32_t m_address = 0;
     uint16_t m_port = 0;
+    CLogLimit m_log;
 };
 
 }  // namespace AVE

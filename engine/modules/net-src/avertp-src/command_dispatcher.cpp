@@ -20,7 +20,8 @@ void CCSCmdDispatcher::OnCommand(std::span<const uint8_t> packet) {
     }
     const auto handler = m_handlers.find(header.command);
     if (handler == m_handlers.end()) {
-        Log("[WARNING] cs-cmd-disp: un-handled command [%u]\n", header.command);
+        if (m_unknown.Allows())
+            Log("[WARNING] cs-cmd-disp: un-handled command [%u]\n", header.command);
         return;
     }
     handler->second(packet);

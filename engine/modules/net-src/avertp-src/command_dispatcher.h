@@ -5,6 +5,7 @@
 #include <map>
 #include <span>
 
+#include "engine/framework/log_limit.h"
 #include "engine/framework/member_delegate.h"
 
 namespace AVE {
@@ -27,6 +28,7 @@ private:
     const MemberDelegate<int(std::span<uint8_t>)> m_send;
     std::map<uint32_t, Handler> m_handlers;
     std::deque<uint32_t> m_acknowledged;  // the last 32 numbers
+    CLogLimit m_unknown;                  // commands
 };
 
 }  // namespace AVE

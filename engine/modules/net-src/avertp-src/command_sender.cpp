@@ -52,7 +52,7 @@ void CCSCmdSender::OnAcknowledgement(std::span<const uint8_t> packet) {
     const uint32_t number = ReadCommandHeader(packet).number;
     const auto pending = std::ranges::find(m_pending, number, &Pending::number);
     if (pending == m_pending.end()) {
-        Log("[WARNING] cs_cmd_send: no cmd found for ack [%u]\n", number);
+        if (m_unknown.Allows()) Log("[WARNING] cs_cmd_send: no cmd found for ack [%u]\n", number);
         return;
     }
     Complete(pending, static_cast<int>(CommandBody(packet).U32()));

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "engine/framework/cs_timers.h"
+#include "engine/framework/log_limit.h"
 #include "engine/framework/member_delegate.h"
 #include "engine/modules/net-src/avertp-src/packet.h"
 
@@ -48,6 +49,7 @@ private:
     const bool m_repeat;
     uint32_t m_nextNumber = 0;
     List m_pending;
+    CLogLimit m_unknown;  // acknowledgements
 };
 
 }  // namespace AVE

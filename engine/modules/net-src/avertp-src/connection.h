@@ -32,13 +32,15 @@ public:
 
     virtual ~CClientConn() = default;
 
-    // While it is closed. "host" is a name or an IPv4 address. The channel is for log lines; -1 is
-    // none.
+    // While it is closed. "host" is a name or an IPv4 address. The channel is for log lines, in
+    // which -1 stands for a publisher.
     void SetDelegates(Delegates delegates) { m_delegates = std::move(delegates); }
     void SetServer(std::string host, uint16_t port) {
         m_host = std::move(host);
         m_port = port;
     }
+    // To send from; 0, the start, leaves the choice to the system. Not over TCP.
+    void SetLocalPort(uint16_t port) { m_localPort = port; }
     virtual void SetChannelIndex(int index) { m_channel = index; }
 
     // Begins to connect. Open and Close belong to the owner's thread and never to a delegate.
@@ -58,6 +60,7 @@ protected:
     Delegates m_delegates;
     std::string m_host;
     uint16_t m_port = 0;
+    uint16_t m_localPort = 0;
     int m_channel = -1;
 };
 

@@ -28,7 +28,9 @@ constexpr int kReceiveBuffer = 2 << 20;
 int GrowBuffer(int fd, int option, const char* name, int wanted) {
     int size = 0;
     socklen_t length = sizeof size;
-    if (getsockopt(fd, SOL_SOCKET, option, &size, &length) == 0 && size >= wanted) return size;
+    getsockopt(fd, SOL_SOCKET, option, &size, &length);
+    Log("[Info] udp conn -- socket %s buffer size: %d\n", name, size);
+    if (size >= wanted) return size;
     setsockopt(fd, SOL_SOCKET, option, &wanted, sizeof wanted);
     getsockopt(fd, SOL_SOCKET, option, &size, &length);
     Log("[Info] udp conn -- socket %s buffer resize: %d\n", name, size);
@@ -118,18 +120,52 @@ void CUDPClientConn::CloseSocket() {
 
 bool CUDPClientConn::Connect() {
     for (const std::string& address : ResolveIpv4(m_host, m_wake, m_closing)) {
+        LogConnecting(address);
+        if (!ConnectTo(address)) {
+            LogFailed(address, errno);
+            continue;
+        }
+        if (m_channel == -1)
+            Log("[INFO] udp-client-conn: connected to server, publisher...\n");
+        else
+            Log("[INFO] udp-client-conn: connected to server, Channel_Index:%d \n", m_channel);
+        return true;
+    }
+    return false;
+}
+
+void CUDPClientConn::LogConnecting(const std::string& address) const {
+    if (m_channel == -1)
+        Log("[INFO] udp-client-conn: connecting to server [%d, %s] publisher...\n", 4,
+            address.c_str());
+    else
         Log("[INFO] udp-client-conn: connecting to server [%d, %s] Channel_Index:%d...\n", 4,
             address.c_str(), m_channel);
-        if (ConnectTo(address)) {
-            Log("[INFO] udp-client-conn: connected to server, Channel_Index:%d \n", m_channel);
-            return true;
-        }
+}
+
+void CUDPClientConn::LogFailed(const std::string& address, int error) const {
+    if (m_channel == -1)
+        LogError("[ERROR] udp-client-conn: failed connect to server[%s] err=[%d]  Publisher\n",
+                 address.c_str(), error);
+    else
         LogError(
             "[ERROR] udp-client-conn: failed connect to server[%s] err=[%d]  "
             "Channel_Index:%d\n",
-            address.c_str(), errno, m_channel);
+            address.c_str(), error, m_channel);
+}
+
+bool CUDPClientConn::BindLocalPort() const {
+    if (m_localPort == 0) return true;
+    const sockaddr_in local{.sin_family = AF_INET, .sin_port = htons(m_localPort)};
+    if (bind(m_socket, reinterpret_cast<const sockaddr*>(&local), sizeof local) != 0) {
+        const int error = errno;
+        LogError("[ERROR] udp-client-conn: error bind to local port [%d] err=[%d]\n", m_localPort,
+                 error);
+        errno = error;
+        return false;
     }
-    return false;
+    Log("[Info] udp-client-conn: bind to local port [%d]\n", m_localPort);
+    return true;
 }
 
 bool CUDPClientConn::ConnectTo(const std::string& address) {
@@ -145,7 +181,20 @@ bool CUDPClientConn::ConnectTo(const std::string& address) {
     const int on = 1;
     setsockopt(m_socket, SOL_SOCKET, SO_TIMESTAMPNS, &on, sizeof on);
     m_address = server.sin_addr.s_addr;
-    return connect(m_socket, reinterpret_cast<const sockaddr*>(&server), sizeof server) == 0;
+    if (!BindLocalPort()) return false;
+    if (connect(m_socket, reinterpret_cast<const sockaddr*>(&server), sizeof server) != 0) {
+        const int error = errno;
+        LogError("[ERROR] udp-client-conn: error connect to ip [%s] port[%d]\n", address.c_str(),
+                 m_port);
+        errno = error;
+        return false;
+    }
+    sockaddr_in local{};
+    socklen_t length = sizeof local;
+    if (getsockname(m_socket, reinterpret_cast<sockaddr*>(&local), &length) == 0)
+        Log("[Info] udp-client-conn: local port: %d\n", ntohs(local.sin_port));
+    Log("[Info] udp-client-conn: connect to ip [%s] port[%d]\n", address.c_str(), m_port);
+    return true;
 }
 
 void CUDPClientConn::PrepareBuffers() {

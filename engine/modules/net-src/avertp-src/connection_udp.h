@@ -34,6 +34,9 @@ private:
 
     void Run();
     bool Connect();
+    void LogConnecting(const std::string& address) const;
+    void LogFailed(const std::string& address, int error) const;
+    bool BindLocalPort() const;
     bool ConnectTo(const std::string& address);
     void ReceiveLoop();
     bool Receive();

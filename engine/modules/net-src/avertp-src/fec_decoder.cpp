@@ -21,8 +21,7 @@ constexpr int kMaxGroupAgeMs = 10000;
 void FECDecoder::Reset() {
     m_groups.clear();
     m_waiting.Clear();
-    m_failureLogged = false;
-    Log("[Info] FECDecoder RESET!!!!!\n");
+    if (m_log.Allows()) Log("[Info] FECDecoder RESET!!!!!\n");
 }
 
 // The newest group that begins at or before the number, when it reaches that far.
@@ -61,7 +60,7 @@ FECDecoder::Packets FECDecoder::AddToGroup(Groups::iterator group, uint16_t numb
 bool FECDecoder::Store(Group& group, uint16_t number, PacketBytes packet) const {
     const bool enciphered = packet[0] & 1;
     if (group.enciphered.value_or(enciphered) != enciphered) {
-        Log("[Error] fec dec -- EncryptType error.\n");
+        if (m_log.Allows()) Log("[Error] fec dec -- EncryptType error.\n");
         return false;
     }
     group.enciphered = enciphered;
@@ -75,7 +74,7 @@ bool FECDecoder::Store(Group& group, uint16_t number, PacketBytes packet) const 
 FECDecoder::Packets FECDecoder::AddFecPacket(std::span<const uint8_t> packet) {
     while (m_groups.size() > kMaxGroups) m_groups.pop_front();
     if (packet.size() < std::max(kFecFields, m_layout.fecHeader)) {
-        Log("[WARN] fec dec -- header err! len:%zu\n", packet.size());
+        if (m_log.Allows()) Log("[WARN] fec dec -- header err! len:%zu\n", packet.size());
         return {};
     }
     const auto base = static_cast<uint16_t>(ReadU16(&packet[13]));
@@ -91,8 +90,9 @@ FECDecoder::Packets FECDecoder::AddFecPacket(std::span<const uint8_t> packet) {
     auto group = FindGroup(base);
     if (group != m_groups.end()) {
         if (group->base != base || group->k != k || group->m != m || group->body != body) {
-            Log("[Error] fec dec -- packet len error[%zu|%zu|%zu].\n", packet.size(),
-                m_layout.fecHeader, group->body);
+            if (m_log.Allows())
+                Log("[Error] fec dec -- packet len error[%zu|%zu|%zu].\n", packet.size(),
+                    m_layout.fecHeader, group->body);
             m_groups.erase(group);
             return {};
         }
@@ -171,9 +171,10 @@ bool FECDecoder::WriteBlocks(const Group& group, int row, uint8_t* out) const {
         return true;
     }
     if (WriteFecBlocks(m_layout, packet, {out, group.body})) return true;
-    Log("[WARN] fec dec [%d] -- invalid payloadChunkSize:[%d,%zu,%zu-%zu]\n",
-        m_layout.cls == PacketClass::kVideo ? 0 : 1, row, packet.size() - m_layout.payloadAt,
-        group.body, m_layout.blockB);
+    if (m_log.Allows())
+        Log("[WARN] fec dec [%d] -- invalid payloadChunkSize:[%d,%zu,%zu-%zu]\n",
+            m_layout.cls == PacketClass::kVideo ? 0 : 1, row, packet.size() - m_layout.payloadAt,
+            group.body, m_layout.blockB);
     return false;
 }
 
@@ -200,8 +201,7 @@ std::optional<PacketBytes> FECDecoder::Rebuild(const Group& group, int row,
 
     const uint16_t computed = FecChecksum(std::span(packet).subspan(kPacketHeaderSize));
     if (computed == checksum && number == static_cast<uint16_t>(group.base + row)) return packet;
-    if (!m_failureLogged) Log("fec -- invalid hash val! [%u,%u,%u]\n", computed, checksum, number);
-    m_failureLogged = true;
+    if (m_log.Allows()) Log("fec -- invalid hash val! [%u,%u,%u]\n", computed, checksum, number);
     return {};
 }
 

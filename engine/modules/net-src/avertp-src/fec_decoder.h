@@ -7,6 +7,7 @@
 #include <span>
 #include <vector>
 
+#include "engine/framework/log_limit.h"
 #include "engine/modules/net-src/avertp-src/fec_blocks.h"
 
 namespace AVE {
@@ -70,7 +71,7 @@ private:
     const FecLayout m_layout;
     Groups m_groups;  // by base, oldest first
     Waiting m_waiting;
-    bool m_failureLogged = false;
+    mutable CLogLimit m_log;
 };
 
 }  // namespace AVE

@@ -16,11 +16,6 @@ using R = NetSourceReport;
 constexpr int kLayered = 1;  // codec number
 constexpr int kReportIntervalMs = 500;
 
-// Why packets were dropped.
-constexpr uint32_t kEncipheredRefused = 1 << 8;
-constexpr uint32_t kLayersRefused = 2 << 8;
-constexpr uint32_t kCodecRefused = 3 << 8;  // and the codec's number
-
 // The shortest packets of layered video take no part in error correction.
 bool IsProtected(int codec, std::span<const uint8_t> packet) {
     if (codec != kLayered || packet.size() <= kMediaHeaderSize) return true;
@@ -39,7 +34,6 @@ void CMediaReceiver::Reset(uint32_t now) {
     m_bitrate.Reset();
     m_delay.Clear();
     m_videoCodec = -1;
-    m_lastRefusal = 0;
     m_requestLimit = 1;
     m_lastReport = now;
 }
@@ -101,14 +95,13 @@ void CMediaReceiver::OnPacket(std::span<uint8_t> packet, uint32_t now, uint32_t 
     }
 }
 
-// A server that sends what can't be used does so hundreds of times a second.
-bool CMediaReceiver::IsNews(uint32_t refusal) {
-    return std::exchange(m_lastRefusal, refusal) != refusal;
-}
-
 bool CMediaReceiver::RefuseEnciphered(std::span<const uint8_t> packet) {
     if (!ReadPacketHeader(packet).enciphered) return false;
-    if (IsNews(kEncipheredRefused)) LogError("[WARNING] ave_rtp_src: not support decrypt\n");
+    if (m_refusals.Allows()) {
+        LogError("[ASSERT_RT] [%s @:%d in:%s a:%s]\n", "modules/net-src/avertp-src/media_receiver",
+                 __LINE__, __func__, "0");
+        LogError("[WARNING] ave_rtp_src: not support decrypt\n");
+    }
     return true;
 }
 
@@ -117,7 +110,14 @@ void CMediaReceiver::OnFec(Medium& medium, std::span<uint8_t> packet) {
     m_status.CountBytes(
         medium.cls == PacketClass::kAudio ? R::kAudioRepairBytes : R::kVideoRepairBytes,
         packet.size(), m_now);
-    if (packet.size() < kFecHeader) return;
+    if (packet.size() < kFecHeader) {
+        if (m_refusals.Allows())
+            Log(medium.cls == PacketClass::kVideo
+                    ? "[WARNING] ave_rtp_src: error video fec packet [len=%zu]\n"
+                    : "[WARNING] ave_rtp_src: error audio packet [len=%zu]\n",
+                packet.size());
+        return;
+    }
     MeasureArrival(packet, 0);
     if (m_videoCodec == kLayered) MeasureRate(packet, kFecHeader);
     TakeRebuilt(medium, medium.fec.AddFecPacket(packet));
@@ -131,7 +131,8 @@ void CMediaReceiver::TakeRebuilt(const Medium& medium, FECDecoder::Packets packe
 void CMediaReceiver::OnAudio(std::span<uint8_t> packet, bool rebuilt) {
     if (!m_audio.active) return;
     if (packet.size() <= kPacketHeaderSize) {
-        Log("[WARNING] ave_rtp_src: error audio packet [len=%zu]\n", packet.size());
+        if (m_refusals.Allows())
+            Log("[WARNING] ave_rtp_src: error audio packet [len=%zu]\n", packet.size());
         return;
     }
     const PayloadType type = ReadPayloadType(packet);
@@ -158,14 +159,16 @@ void CMediaReceiver::OnAudio(std::span<uint8_t> packet, bool rebuilt) {
 void CMediaReceiver::OnVideo(std::span<uint8_t> packet, bool rebuilt) {
     if (!m_video.active) return;
     if (packet.size() <= kPacketHeaderSize) {
-        Log("[WARNING] ave_rtp_src: error packet [len=%zu]\n", packet.size());
+        if (m_refusals.Allows())
+            Log("[WARNING] ave_rtp_src: error packet [len=%zu]\n", packet.size());
         return;
     }
     const PayloadType type = ReadPayloadType(packet);
     if (type == PayloadType::kFec) return OnFec(m_video, packet);
     if (type == PayloadType::kReserved) return;
     if (packet.size() < kMediaHeaderSize) {
-        Log("[WARNING] ave_rtp_src: error video packet [len=%zu]\n", packet.size());
+        if (m_refusals.Allows())
+            Log("[WARNING] ave_rtp_src: error video packet [len=%zu]\n", packet.size());
         return;
     }
     const VideoHeader video = ReadVideoHeader(packet);
@@ -174,7 +177,7 @@ void CMediaReceiver::OnVideo(std::span<uint8_t> packet, bool rebuilt) {
         TakeRebuilt(m_video, m_video.fec.AddMediaPacket(packet));
     if (RefuseEnciphered(packet)) return;
     if (IsOld() && video.codec == kLayered) {
-        if (IsNews(kLayersRefused))
+        if (m_refusals.Allows())
             Log("[Warning] ave_rtp_src: base protocal version unsupport multilater payload.\n");
         return;
     }
@@ -210,8 +213,7 @@ int CMediaReceiver::EngineCodec(int videoCodec) {
 
 bool CMediaReceiver::SendVideoFormat(int codec) {
     if (EngineCodec(codec) < 0) {
-        if (IsNews(kCodecRefused | codec))
-            LogError("[ERROR] ave_rtp_src: unknown video codec: %d.\n", codec);
+        if (m_refusals.Allows()) LogError("[ERROR] ave_rtp_src: unknown video codec: %d.\n", codec);
         return false;
     }
     m_videoCodec = codec;

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <span>
 
+#include "engine/framework/log_limit.h"
 #include "engine/framework/net_source_status.h"
 #include "engine/modules/net-src/avertp-src/audio_payload.h"
 #include "engine/modules/net-src/avertp-src/bitrate_counter.h"
@@ -80,7 +81,6 @@ private:
     void OnFec(Medium& medium, std::span<uint8_t> packet);
     void TakeRebuilt(const Medium& medium, FECDecoder::Packets packets);
     bool SendVideoFormat(int codec);
-    bool IsNews(uint32_t refusal);
     bool RefuseEnciphered(std::span<const uint8_t> packet);
     void MeasureArrival(std::span<const uint8_t> packet, size_t header);
     void MeasureRate(std::span<const uint8_t> packet, size_t header);
@@ -107,7 +107,7 @@ private:
     std::atomic<int> m_videoCodec{-1};
     size_t m_requestLimit = 1;
     uint32_t m_lastReport = 0;
-    uint32_t m_lastRefusal = 0;  // the reason for the packets dropped last, logged once
+    CLogLimit m_refusals;
 };
 
 }  // namespace AVE

@@ -30,7 +30,7 @@ void CRetransmitObserver::Clear() {
     m_waiting = true;
     m_farBehind = 0;
     m_late = 0;
-    Log("[Info] CRetransmitObserver Clear.\n");
+    if (m_log.Allows()) Log("[Info] CRetransmitObserver Clear.\n");
 }
 
 void CRetransmitObserver::SetFirstNumber(uint16_t number, bool askFromHere) {
@@ -83,8 +83,9 @@ bool CRetransmitObserver::Jumped(const Arrival& arrival) const {
     const int stepMs = ElapsedMs(m_lastMediaMs, arrival.mediaMs);
     const int step = NumberStep(m_last, arrival.number);
     if (stepMs <= kMaxStepMs || step <= kMaxStep) return false;
-    Log("[Warning] CRetransmitObserver -- sanity check reset [%d|%d|%d]\n", stepMs, step,
-        ElapsedMs(m_lastUpdate, arrival.now));
+    if (m_log.Allows())
+        Log("[Warning] CRetransmitObserver -- sanity check reset [%d|%d|%d]\n", stepMs, step,
+            ElapsedMs(m_lastUpdate, arrival.now));
     return true;
 }
 

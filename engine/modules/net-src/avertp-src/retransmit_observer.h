@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "engine/framework/log_limit.h"
 #include "engine/modules/net-src/avertp-src/packet.h"
 #include "engine/modules/net-src/avertp-src/reorder_estimator.h"
 
@@ -104,6 +105,7 @@ private:
     int m_farBehind = 0;
     int m_late = 0;  // in a row, by number but not by time
     CReorderEstimator m_reorder;
+    mutable CLogLimit m_log;
 };
 
 }  // namespace AVE

@@ -1,5 +1,6 @@
 #include "engine/modules/net-src/avertp-src/session.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "engine/framework/engine_config.h"
@@ -17,6 +18,8 @@ constexpr uint32_t kHeartbeatMs = 1000;
 constexpr int kMaxMissedReplies = 10;
 constexpr int kFrozenMs = 9999;
 constexpr int kMaxRoundTripMs = 60000;
+
+constexpr char kName[] = "src-cs";  // in log lines
 
 }  // namespace
 
@@ -135,11 +138,14 @@ void CCSConn::OnServerHello(std::span<const uint8_t> packet) {
     const auto hello = ReadServerHello(packet);
     if (m_state == State::kIdle || !hello || hello->helloTime != m_helloTime ||
         hello->nonce != m_nonce) {
-        Log("[INFO] cs-conn: server hello not match, Channel_Index:%d\n", m_channelIndex);
+        if (m_refusals.Allows())
+            Log("[INFO] cs-conn: server hello not match, Channel_Index:%d [%s]\n", m_channelIndex,
+                kName);
         return;
     }
-    Log("[INFO] cs-conn: receive server hello [%s], Channel_Index:%d\n", hello->text.c_str(),
-        m_channelIndex);
+    if (m_state == State::kHelloSent)
+        Log("[INFO] cs-conn: receive server hello [%s], Channel_Index:%d [%s]\n",
+            hello->text.c_str(), m_channelIndex, kName);
     m_state = State::kCreating;
     m_server = *hello;
     SendRequest();
@@ -154,26 +160,29 @@ void CCSConn::OnSessionFailed(std::span<const uint8_t> packet) {
 void CCSConn::OnSessionInfo(std::span<const uint8_t> packet) {
     if (m_state == State::kEstablished) return;
     if (m_state != State::kCreating) {
-        Log("[WARNING] cs-conn: receive session info in wrong state [%d]\n",
-            static_cast<int>(m_state));
+        if (m_refusals.Allows())
+            Log("[WARNING] cs-conn: receive session info in wrong state [%d]\n",
+                static_cast<int>(m_state));
         return;
     }
     const auto info = ReadSessionInfo(packet);
     if (!info) {
-        Log("[WARNING] cs-conn: session info cmd error.\n");
+        if (m_refusals.Allows()) Log("[WARNING] cs-conn: session info cmd error.\n");
         return;
     }
     if (info->nonce != m_nonce) {
-        Log("[INFO] cs-conn: session info received, Channel_Index:%d, BUT doen't seem to requested "
-            "by us\n",
-            m_channelIndex);
+        if (m_refusals.Allows())
+            Log("[INFO] cs-conn: session info received, Channel_Index:%d [%s], BUT doen't seem to "
+                "requested by us\n",
+                m_channelIndex, kName);
         return;
     }
-    Log("[INFO] cs-conn: session info received, Channel_Index:%d, sid: %u, external ip:%s, "
+    Log("[INFO] cs-conn: session info received, Channel_Index:%d [%s], sid: %d, external ip:%s, "
         "port:%u\n",
-        m_channelIndex, info->session, AddressText(info->address).c_str(), info->port);
+        m_channelIndex, kName, static_cast<int>(info->session), AddressText(info->address).c_str(),
+        info->port);
     m_state = State::kEstablished;
-    m_auth.SetSession(info->address, info->port);
+    m_auth.SetSession(ReadPacketHeader(packet), info->address, info->port);
     m_channel.SetProtocol(info->protocol);
     m_channel.SetSession(info->session);
 
@@ -210,18 +219,29 @@ void CCSConn::OnHeartbeatReply(std::span<const uint8_t> packet) {
     const HeartbeatReply reply = ReadHeartbeatReply(packet);
     const uint32_t now = m_settings.clock();
     SendCommand(HeartbeatEndCommand(reply, now, Loss()));
-    m_missedReplies = 0;
+    const bool first = std::exchange(m_missedReplies, 0) > 0;  // since the last heartbeat
     // A wrong time would make every resend request wait for ever.
     const int rttMs = reply.sentTime ? ElapsedMs(*reply.sentTime, m_arrival) : -1;
     if (rttMs < 0 || rttMs > kMaxRoundTripMs) return;
     m_roundTrip.Add(rttMs, Loss(), now);
-    LogWithLevel(3, "[DEBUG] cs_conn channel_index:%d recv HB, hb-rtt = %dms, pkt lost: %f\n",
-                 m_channelIndex, rttMs, Loss() / 256.0);
     if (m_events.heartbeatReply) m_events.heartbeatReply(reply);
+    if (!first) return;
+    const int totalLoss = (65536 - (256 - Loss()) * (256 - reply.extraLoss)) >> 8;
+    Log("[DEBUG] cs_conn[%s] channel_index:%d recv HB, hb-rtt = %dms, pkt lost: %f [%d|%.2f] "
+        "ts:[%d-%d]\n",
+        kName, m_channelIndex, rttMs, Loss() / 256.0, std::min(rttMs + reply.extraMs, 0xFFFF),
+        totalLoss / 256.0, static_cast<int>(*reply.sentTime), static_cast<int>(reply.serverTime));
 }
 
 void CCSConn::OnAuthRequest(std::span<const uint8_t> packet) {
-    if (auto answer = m_auth.Answer(packet)) m_channel.Send(*answer);
+    const auto request = ReadAuthRequest(packet);
+    if (!request) {
+        if (m_refusals.Allows())
+            LogError("[ERROR] cs_conn[%s] channel_index:%d decode auth request error\n", kName,
+                     m_channelIndex);
+        return;
+    }
+    if (auto answer = m_auth.Answer(*request)) m_channel.Send(*answer);
 }
 
 }  // namespace AVE

@@ -6,6 +6,7 @@
 #include <string>
 
 #include "engine/framework/cs_timers.h"
+#include "engine/framework/log_limit.h"
 #include "engine/modules/net-src/avertp-src/channel.h"
 #include "engine/modules/net-src/avertp-src/client_auth.h"
 #include "engine/modules/net-src/avertp-src/command_dispatcher.h"
@@ -102,6 +103,7 @@ private:
     uint32_t m_arrival = 0;
     State m_state = State::kIdle;
     int m_retries = 0;
+    CLogLimit m_refusals;  // of what comes before the session
     uint32_t m_helloTime = 0;
     uint64_t m_nonce = 0;
     ServerHello m_server;

@@ -31,6 +31,7 @@ CAveRtpCtrl::CAveRtpCtrl(IEvents& events, std::unique_ptr<CClientConn> connectio
                         [this](const HeartbeatReply& reply) { m_events.OnHeartbeatReply(reply); },
                 },
                 std::move(settings)) {
+    Log("[DEBUG] avertp: init\n");
     m_session.Register(kCommandPlayBegin, [this](auto packet) { OnPlayBegin(packet); });
     m_session.Register(kCommandPublishBegin, [this](auto) { OnPublishBegin(); });
     for (const Command denial : {kCommandPlayDenied, kCommandPublishDenied})

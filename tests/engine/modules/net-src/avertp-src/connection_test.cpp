@@ -48,6 +48,7 @@ public:
         sendto(m_fd, bytes.data(), bytes.size(), 0, reinterpret_cast<const sockaddr*>(&m_peer),
                sizeof m_peer);
     }
+    uint16_t PeerPort() const { return ntohs(m_peer.sin_port); }
     uint16_t port = 0;
 
 private:
@@ -157,6 +158,19 @@ TEST_F(TransportConnection, UdpOpensAgainAndClosesFromAnywhere) {
     }
     connection.Close();
     EXPECT_EQ(m_closed, 3);
+}
+
+TEST_F(TransportConnection, UdpSendsFromThePortThatWasAskedFor) {
+    CUDPClientConn connection;
+    Datagrams server;
+    Datagrams free;
+    connection.SetLocalPort(free.port);
+    Open(connection, server.port);  // the port is taken
+    EXPECT_TRUE(Wait([&] { return m_closed == 1; }));
+    free.Close();
+    Open(connection, server.port);
+    EXPECT_THAT(server.Receive(), ElementsAre('h', 'i'));
+    EXPECT_EQ(server.PeerPort(), free.port);
 }
 
 TEST_F(TransportConnection, TcpFramesItsPackets) {
