@@ -5,6 +5,8 @@
 #include <span>
 #include <vector>
 
+#include "engine/framework/log.h"
+
 namespace AVE {
 
 // Bytes received and not used yet, in one piece. Grows as long as its reader needs more to go on.
@@ -32,6 +34,7 @@ private:
             m_end -= m_begin;
             m_begin = 0;
         } else if (m_storage.size() < kMaxSize) {
+            if (!m_storage.empty()) Log("[INFO] tcp-conn: expand buffer\n");
             m_storage.resize(m_storage.empty() ? 64 << 10 : m_storage.size() * 2);
         }
     }

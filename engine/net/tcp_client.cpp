@@ -154,6 +154,7 @@ bool CTcpClient::WaitConnected(int fd) {
             socklen_t size = sizeof error;
             if (getsockopt(fd, SOL_SOCKET, SO_ERROR, &error, &size) != 0) error = errno;
             if (error == 0) return true;
+            Log("[ERROR] tcp-client: poll revent error\n");
             Log("[ERROR] tcp-client: getsockopt error:%d\n", error);
             return false;
         }

@@ -71,9 +71,18 @@ int CExternalVideoSource::Stop() {
 
 // An application that pushes nonsense does so many times a second.
 int CExternalVideoSource::Refuse(const char* why) {
-    if (m_refused != why) LogError("[ERROR] external src -- channel %d: %s\n", m_channel, why);
-    m_refused = why;
+    if (IsNews(why)) LogError("[ERROR] external src -- channel %d: %s\n", m_channel, why);
     return -1;
+}
+
+template <class... Values>
+int CExternalVideoSource::RefuseSound(const char* line, Values... values) {
+    if (IsNews(line)) LogError(line, values...);
+    return -1;
+}
+
+bool CExternalVideoSource::IsNews(const char* refusal) {
+    return std::exchange(m_refused, refusal) != refusal;
 }
 
 void CExternalVideoSource::SetNow(int64_t time) {
@@ -94,12 +103,16 @@ int CExternalVideoSource::PushVideo(const ExternalPicture& picture) {
         return Refuse("picture can't be converted");
     m_refused = nullptr;
 
+    const auto referenceTime = static_cast<long long>(picture.referenceTime);
     if (!std::exchange(m_hasVideo, true)) {
         m_videoOffset = (m_hasAudio ? Now() : 0) - pushed->pts;
+        m_pictures = 0;
         Log("[Info] external src -- width %d, height %d, reference_time %lld, "
             "reference_time_scale %d\n",
-            width, height, static_cast<long long>(picture.referenceTime),
-            picture.referenceTimeScale);
+            width, height, referenceTime, picture.referenceTimeScale);
+    } else if (++m_pictures % 30 == 0) {
+        Log("[Info] external src -- 30 frames reference_time %lld, reference_time_scale %d\n",
+            referenceTime, picture.referenceTimeScale);
     }
     m_picture.dts = m_picture.pts = pushed->pts + m_videoOffset;
     SetNow(m_picture.pts);
@@ -138,15 +151,20 @@ std::optional<MediaFrame> CExternalVideoSource::Check(const ExternalPicture& pic
 }
 
 int CExternalVideoSource::PushAudio(const ExternalAudioFrame& frame) {
-    if (frame.samplesPerChannel <= 0) return Refuse("Capture samples <= 0");
+    if (frame.samplesPerChannel <= 0)
+        return RefuseSound("[ERROR]  external src -- Capture samples <= 0 \n");
     if (frame.channels != 1 && frame.channels != 2)
-        return Refuse("Capture Channels is not equal to 1 or 2.");
+        return RefuseSound("[ERROR] external src -- Capture Channels is not equal to 1 or 2. \n");
     if (std::ranges::count(kSampleRates, frame.sampleRate) == 0)
-        return Refuse("Capture Sample rate is not in[8000, 16000, 24000, 32000, 44100, 48000]");
+        return RefuseSound(
+            "[ERROR] external src -- Capture Sample rate is not in[8000, 16000, 24000, 32000, "
+            "44100, 48000]\n");
     if (frame.samplesPerChannel > frame.sampleRate)
         return Refuse("Capture data is longer than a second");
-    if (!frame.data || frame.length < frame.samplesPerChannel * frame.channels * 2)
-        return Refuse("Capture data is less than its samples require");
+    const int required = frame.samplesPerChannel * frame.channels * 2;
+    if (!frame.data || frame.length < required)
+        return RefuseSound("[ERROR] external src -- Capture data %d less than required %d. \n",
+                           frame.data ? frame.length : 0, required);
 
     if (!std::exchange(m_hasAudio, true)) {
         if (!m_hasVideo) SetNow(0);

@@ -53,6 +53,9 @@ private:
     std::optional<MediaFrame> Check(const ExternalPicture& picture);
     int SendSound(const ExternalAudioFrame& frame);
     int Refuse(const char* why);
+    template <class... Values>
+    int RefuseSound(const char* line, Values... values);
+    bool IsNews(const char* refusal);
     // The stream's time, which goes on from the last picture.
     int64_t Now() const { return m_lastTime + int64_t{ElapsedMs(m_lastMs, m_clockMs())} * 10000; }
     void SetNow(int64_t time);
@@ -65,6 +68,7 @@ private:
     // Guarded by the data source, as the application reaches it through that only.
     const char* m_refused = nullptr;  // the reason that was logged last
     bool m_hasVideo = false;
+    uint32_t m_pictures = 0;  // behind the first one
     bool m_hasAudio = false;
     int64_t m_lastTime = 0;  // the stream's, when the clock showed the following
     uint32_t m_lastMs = 0;

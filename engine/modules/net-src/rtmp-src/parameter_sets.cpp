@@ -26,14 +26,13 @@ bool TakeUnit(std::span<const uint8_t>& in, std::span<const uint8_t>& unit) {
     return Take(in, 2, unit) && Take(in, ReadU16(unit.data()), unit);
 }
 
-// Appends `count` units, of which there must be one at least.
 bool TakeUnits(std::span<const uint8_t>& in, int count, std::vector<uint8_t>& out) {
     std::span<const uint8_t> unit;
     for (int i = 0; i < count; ++i) {
         if (!TakeUnit(in, unit)) return false;
         AppendUnit(out, unit);
     }
-    return count > 0;
+    return true;
 }
 
 }  // namespace
@@ -48,16 +47,28 @@ bool ParseAvcConfig(std::span<const uint8_t> record, std::vector<uint8_t>& out) 
     // The sequence sets behind a 5-bit count, then the picture sets behind one of 8 bits.
     std::span<const uint8_t> rest = record.subspan(6), count;
     std::vector<uint8_t> sets;
-    if (!TakeUnits(rest, record[5] & 0x1F, sets)) {
+    const int sequenceSets = record[5] & 0x1F;
+    if (sequenceSets == 0) {
+        Log("[WARNING] rtmp-src: avc_dcr sps_cnt error [%d]\n", sequenceSets);
+        return false;
+    }
+    if (!TakeUnits(rest, sequenceSets, sets)) {
         Log("[WARNING] rtmp-src: avc_dcr sps error [%d]\n", n - 6);
         return false;
     }
     const auto left = static_cast<int>(rest.size());
-    if (!Take(rest, 1, count) || !TakeUnits(rest, count[0], sets)) {
+    if (Take(rest, 1, count) && count[0] == 0) {
+        Log("[WARNING] rtmp-src: avc_dcr pps_cnt error [%d]\n", count[0]);
+        return false;
+    }
+    if (count.empty() || !TakeUnits(rest, count[0], sets)) {
         Log("[WARNING] rtmp-src: avc_dcr pps error [%d]\n", left);
         return false;
     }
     // What follows is what High profile adds; decoders don't need it.
+    if (!rest.empty())
+        Log("[WARNING] rtmp-src: avc_dcr pps error [%d != %d]\n",
+            left - 3 - static_cast<int>(rest.size()), left - 3);
     out = std::move(sets);
     return true;
 }

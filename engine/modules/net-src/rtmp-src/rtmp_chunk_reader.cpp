@@ -102,8 +102,12 @@ int CRtmpChunkReader::ReadChunk(const uint8_t* data, size_t count) {
     if (count < body + part) return 0;
 
     if (s.unfinished && fresh) {
-        Log("[ERROR] rtmp[%s]: channel -- message length changed [%u -> %u]\n", m_name.c_str(),
-            s.length, length);
+        if (length < s.payload.size())
+            Log("[ERROR] rtmp[%s]: channel -- DecodeOneChunk ERROR [nChunkSize < 0]\n",
+                m_name.c_str());
+        else
+            Log("[ERROR] rtmp[%s]: channel -- message length changed [%u -> %u]\n", m_name.c_str(),
+                s.length, length);
         Discard(s);
     }
     if (fresh && length > kLargeMessage)
