@@ -29,7 +29,9 @@ ExternalStream* ExternalStreams::Begin(const std::string& streamID) {
     }
     const auto free = std::ranges::find(m_streams, "", &ExternalStream::streamID);
     if (free == m_streams.end()) {
-        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::AssignExternalPlayChn] NOT FOUND, stream: %s",
+        TV_LOG(ESYSLOG_ERROR,
+               "[VumoTivoraImpl::StartPlayingExternalVideoStreamInner] stram: %s cannot assign "
+               "channel",
                ShownStream(streamID.c_str()).c_str());
         return nullptr;
     }

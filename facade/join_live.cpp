@@ -58,10 +58,10 @@ void JoinLive::DoSend(int seq, Signal signal, const std::string& userID) {
 }
 
 // The answer to a request or an invitation is still to come when it was sent.
-void JoinLive::OnSent(int error, const char* requestID, const char* roomID) {
+void JoinLive::OnSent(const char* function, int error, const char* requestID, const char* roomID) {
     const auto* const sent = requestID ? m_sent.Find(requestID) : nullptr;
     if (!sent) {
-        TV_LOG(ESYSLOG_ERROR, "[JoinLive::OnSent] reqID: %s, REQ NOT FOUND", Shown(requestID));
+        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::%s], REQ NOT FOUND", function);
         return;
     }
     const auto [seq, id, signal] = *sent;
@@ -102,10 +102,7 @@ void JoinLive::ReportEnd(int result, int seq, const char* roomID) {
 // --- Answering ---
 
 int JoinLive::AddReceived(const char* requestID, const char* userID, const char* userName) {
-    if (!requestID || !userID || !userName) {
-        TV_LOG(ESYSLOG_ERROR, "[JoinLive::AddReceived] INVALID REQ");
-        return -1;
-    }
+    if (!requestID || !userID || !userName) return -1;
     const int seq = int(m_main.NextSeq());
     m_received.Add(seq, requestID, userID);
     TV_LOG(ESYSLOG_NOTICE, "[JoinLive::AddReceived] seq: %d, reqID: %s, userID: %s, userName: %s",
@@ -116,14 +113,18 @@ int JoinLive::AddReceived(const char* requestID, const char* userID, const char*
 void JoinLive::OnRequest(const char* requestID, const char* userID, const char* userName,
                          const char* roomID) {
     const int seq = AddReceived(requestID, userID, userName);
-    if (seq < 0) return;
+    if (seq < 0) {
+        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::OnRecvRequestJoinLive] INVALID REQ");
+        return;
+    }
     m_callbacks.Slot<ILivePublisherCallback>().Run(
         [&](auto& callback) { callback.OnJoinLiveRequest(seq, userID, userName, roomID); });
 }
 
 // The application has no callback for it: the log tells the number to answer with.
 void JoinLive::OnInvite(const char* requestID, const char* userID, const char* userName) {
-    AddReceived(requestID, userID, userName);
+    if (AddReceived(requestID, userID, userName) < 0)
+        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::OnRecvInviteJoinLive] INVALID");
 }
 
 bool JoinLive::Respond(int seq, int result) {

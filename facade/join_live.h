@@ -28,7 +28,8 @@ public:
     void Forget();
 
     // How sending went.
-    void OnSent(int error, const char* requestID, const char* roomID);
+    // `function` is for the log.
+    void OnSent(const char* function, int error, const char* requestID, const char* roomID);
     void OnAnswerSent(int error, const char* requestID);
     // What other users sent.
     void OnRequest(const char* requestID, const char* userID, const char* userName,

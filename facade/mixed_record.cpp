@@ -189,7 +189,7 @@ void MixedRecord::DoStart(const AV::MixStreamRecordConfig& config) {
     av.StartEngine(m_allowsSingle ? AVE::EngineMode::MixAndSingle : AVE::EngineMode::MixAndRecord);
     m_running = config;
     m_reported.clear();
-    PlaceInputs(config.inputs);
+    PlaceInputs("StartRecordMixStream", config.inputs);
     AV::StartRecord(path, kMixedChannel, config.muxerStreamType, config.fragmentSeconds, false,
                     config.attachMp3, config.record);
 }
@@ -235,12 +235,14 @@ void MixedRecord::DoSetInputs(const std::vector<AV::MixInputStreamConfig>& input
         TV_LOG(ESYSLOG_WARNING, "[UpdateInputStreamConfig] no effect: no mixed record runs");
         return;
     }
-    Release(inputs);
-    PlaceInputs(inputs);
+    if (Release(inputs))
+        TV_LOG(ESYSLOG_NOTICE,
+               "KEY_RECORD [VumoTivoraImpl::UpdateMixStreamConfig] notify record update");
+    PlaceInputs("UpdateMixStreamConfig", inputs);
     ReportStreams();
 }
 
-void MixedRecord::PlaceInputs(std::vector<AV::MixInputStreamConfig> inputs) {
+void MixedRecord::PlaceInputs(const char* function, std::vector<AV::MixInputStreamConfig> inputs) {
     const auto playing =
         std::ranges::count_if(inputs, [this](const AV::MixInputStreamConfig& input) {
             return input.isExternal ? m_external.Find(input.streamId) != nullptr
@@ -250,11 +252,10 @@ void MixedRecord::PlaceInputs(std::vector<AV::MixInputStreamConfig> inputs) {
            "KEY_RECORD [VumoTivoraImpl::UpdateMixStreamConfig] total stream count: %d, need start "
            "play count: %d, already playing count: %d",
            int(inputs.size()), int(inputs.size()) - int(playing), int(playing));
-    std::erase_if(inputs, [this](AV::MixInputStreamConfig& input) {
+    std::erase_if(inputs, [&](AV::MixInputStreamConfig& input) {
         if (Begin(input)) return false;
-        TV_LOG(ESYSLOG_ERROR,
-               "KEY_RECORD [VumoTivoraImpl::UpdateMixStreamConfig] stream: %s, NO FREE CHANNEL",
-               ShownStream(input.streamId.c_str()).c_str());
+        TV_LOG(ESYSLOG_ERROR, "KEY_RECORD [VumoTivoraImpl::%s] stream: %s, NO FREE CHANNEL",
+               function, ShownStream(input.streamId.c_str()).c_str());
         return true;
     });
     m_running->inputs = std::move(inputs);
@@ -293,10 +294,12 @@ bool MixedRecord::Begin(AV::MixInputStreamConfig& input) {
     return true;
 }
 
-void MixedRecord::Release(const std::vector<AV::MixInputStreamConfig>& keep) {
+bool MixedRecord::Release(const std::vector<AV::MixInputStreamConfig>& keep) {
+    bool isAny = false;
     for (PlayState& play : m_plays.All()) {
         if (!play.IsMixed() || Contains(keep, play.streamID)) continue;
         play.mixType = 0;
+        isAny = true;
         if (!play.IsRecorded())
             TV_LOG(ESYSLOG_NOTICE,
                    "KEY_RECORD [VumoTivoraImpl::UpdateMixStreamConfig] need stop play stream: %s, "
@@ -307,6 +310,7 @@ void MixedRecord::Release(const std::vector<AV::MixInputStreamConfig>& keep) {
     for (ExternalStream& stream : m_external.All()) {
         if (!stream.isMixed || Contains(keep, stream.streamID)) continue;
         stream.isMixed = false;
+        isAny = true;
         if (!stream.IsRecorded())
             TV_LOG(ESYSLOG_NOTICE,
                    "KEY_RECORD [VumoTivoraImpl::UpdateMixStreamConfig] need stop play extra "
@@ -314,11 +318,14 @@ void MixedRecord::Release(const std::vector<AV::MixInputStreamConfig>& keep) {
                    ShownStream(stream.streamID.c_str()).c_str(), stream.index);
         m_external.Release(stream);
     }
+    return isAny;
 }
 
 // Its channel may play something else soon, which must not take its place.
-void MixedRecord::OnPlayEnding(PlayState& play, int) {
+void MixedRecord::OnPlayEnding(PlayState& play, int error) {
     if (!play.IsMixed()) return;
+    TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoTivoraImpl::OnPlayStateUpdate] stream: %s, state: %d",
+           ShownStream(play.streamID.c_str()).c_str(), error ? error : AV::kStateEnd);
     play.mixType = 0;
     if (!m_running) return;
     std::erase_if(m_running->inputs, [&](const AV::MixInputStreamConfig& input) {
@@ -331,7 +338,10 @@ void MixedRecord::OnPlayEnding(PlayState& play, int) {
 // --- What is in the record ---
 
 void MixedRecord::OnPlayStarted(const PlayState& play) {
-    if (play.IsMixed()) ReportStreams();
+    if (!play.IsMixed()) return;
+    TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoTivoraImpl::OnPlayStateUpdate] stream: %s, state: %d",
+           ShownStream(play.streamID.c_str()).c_str(), AV::kStateBegin);
+    ReportStreams();
 }
 
 void MixedRecord::OnPlayEvent(int event, const std::string& streamID) {

@@ -44,11 +44,12 @@ public:
 private:
     void DoStart(const AV::MixStreamRecordConfig& config);
     void DoSetInputs(const std::vector<AV::MixInputStreamConfig>& inputs);
-    void PlaceInputs(std::vector<AV::MixInputStreamConfig> inputs);
+    // `function` is for the log.
+    void PlaceInputs(const char* function, std::vector<AV::MixInputStreamConfig> inputs);
     // Gives the input a channel. False: none is free, or its play was refused.
     bool Begin(AV::MixInputStreamConfig& input);
-    // Those that are not in the list are inputs no longer.
-    void Release(const std::vector<AV::MixInputStreamConfig>& keep);
+    // Those that are not in the list are inputs no longer. False: there were none.
+    bool Release(const std::vector<AV::MixInputStreamConfig>& keep);
     // Tells the application which streams are in the record, once all that were asked for are.
     void ReportStreams();
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "facade/log.h"
+
 namespace VUMO::TIVORA {
 
 // More than play at a time: a record may still close its file after its play.
@@ -44,6 +46,8 @@ PlayState* PlayTable::Assign(const std::string& streamID, const std::string& par
 }
 
 void PlayTable::Free(PlayState& play) {
+    constexpr char kTag[] = "Impl";
+    TV_LOG(ESYSLOG_NOTICE, "[PlayState::Reset] enter");
     std::lock_guard lock(m_mutex);
     play.phase = PlayState::Phase::Free;
     play.streamID.clear();

@@ -60,7 +60,8 @@ PlayState* Plays::Begin(const std::string& streamID, VumoStreamExtraPlayInfo ext
     PlayState* const play = m_table.Assign(streamID, extra.params);
     if (!play) {
         TV_LOG(ESYSLOG_ERROR,
-               "[VumoTivoraImpl::AssignPlayChn] NOT FOUND, stream: %s, all %zu channels play",
+               "KEY_PLAY [VumoTivoraImpl::StartPlayingStreamInner] stream: %s, NO FREE CHANNEL: "
+               "%zu streams play already",
                ShownStream(streamID.c_str()).c_str(), m_table.All().size());
         return nullptr;
     }
@@ -91,7 +92,7 @@ bool Plays::Stop(const char* streamID) {
     }
     m_main.Run([this, streamID = std::string(streamID)] {
         if (PlayState* const play = Find(streamID)) return Stop(*play);
-        TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::GetPlayChn] NOT FOUND, stream: %s",
+        TV_LOG(ESYSLOG_WARNING, "KEY_PLAY [VumoTivoraImpl::StopPlayingStream] stream: %s NOT FOUND",
                ShownStream(streamID.c_str()).c_str());
     });
     TV_LOG(ESYSLOG_NOTICE, "KEY_PLAY [VumoTivoraImpl::StopPlayingStream] stream: %s ret",
@@ -103,6 +104,7 @@ bool Plays::Stop(const char* streamID) {
 void Plays::End(PlayState& play, int error) {
     const std::string streamID = play.streamID;
     for (IPlayUser* const user : m_users) user->OnPlayEnding(play, error);
+    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::ResetPlayView] channel: %d", play.channel);
     SetView(nullptr, play.channel);
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_PLAY [VumoTivoraImpl::StopPlayingStream] Orbex StopPlayStream %s, channel: %d",
@@ -173,7 +175,7 @@ void Plays::SetView(void* view, int channel) {
 bool Plays::UpdateView(void* view, const char* streamID) {
     TV_LOG(ESYSLOG_NOTICE, "KEY_PLAY [VumoTivoraImpl::UpdatePlayingView] stream: %s, view: %p",
            ShownStream(streamID).c_str(), view);
-    return WithChannel("UpdatePlayView", streamID,
+    return WithChannel("UpdatePlayingView", streamID,
                        [this, view](int channel) { SetView(view, channel); });
 }
 
@@ -193,7 +195,7 @@ bool Plays::WithChannel(const char* function, const char* streamID,
     }
     m_main.Run([this, function, streamID = std::string(streamID), job = std::move(job)] {
         if (const PlayState* const play = Find(streamID)) return job(play->channel);
-        TV_LOG(ESYSLOG_WARNING, "[%s] stream %s is not played", function,
+        TV_LOG(ESYSLOG_WARNING, "[VumoTivoraImpl::%s] invalid streamID: %s", function,
                ShownStream(streamID.c_str()).c_str());
     });
     return true;

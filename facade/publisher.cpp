@@ -31,6 +31,7 @@ AV::VumoUrlList Publisher::Urls::List() const {
 }
 
 void Publisher::Channel::Reset() {
+    TV_LOG(ESYSLOG_NOTICE, "[PublishState::Reset] enter");
     phase = Phase::Idle;
     streamID.clear();
     name.clear();
@@ -59,31 +60,31 @@ Publisher::Channel* Publisher::Find(const char* function, AV::PublishChannelInde
 // --- Start and stop ---
 
 template <class Publish>
-bool Publisher::DoStart(const char* title, const char* streamID, int flag, const char* params,
-                        AV::PublishChannelIndex index, Publish publish) {
+bool Publisher::DoStart(const char* function, const char* title, const char* streamID, int flag,
+                        const char* params, AV::PublishChannelIndex index, Publish publish) {
     TV_LOG(ESYSLOG_NOTICE,
-           "KEY_PUBLISH [VumoTivoraImpl::StartPublishing2] stream: %s, flag: %d, params: %s, "
+           "KEY_PUBLISH [VumoTivoraImpl::%s] stream: %s, flag: %d, params: %s, "
            "chnIdx: %d",
-           ShownStream(streamID).c_str(), flag, Hidden(params), index);
+           function, ShownStream(streamID).c_str(), flag, Hidden(params), index);
     Request request{OrEmpty(title), OrEmpty(streamID), OrEmpty(streamID), flag};
     if (request.streamID.find(' ') != std::string::npos) {
         TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::StartPublishing] streamID illegal");
         return false;
     }
     if (params && *params) request.name += "?" + std::string(params);
-    m_main.Run([this, request = std::move(request), index, publish] {
+    m_main.Run([this, function, request = std::move(request), index, publish] {
         if (!m_login.IsAsked()) {
-            TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::StartPublishing2] room is not login");
+            TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::%s] room is not login", function);
             return;
         }
-        Channel* const channel = Find("StartPublishing2", index);
+        Channel* const channel = Find(function, index);
         if (!channel) return;
         if (channel->IsInRoom() && channel->streamID != request.streamID) Withdraw(*channel);
         channel->streamID = request.streamID;
         channel->title = request.title;
         if (!publish(*channel, request)) {
-            TV_LOG(ESYSLOG_ERROR,
-                   "KEY_PUBLISH [VumoTivoraImpl::StartPublishing2] ORBEX START PUBLISH FAILED");
+            TV_LOG(ESYSLOG_ERROR, "KEY_PUBLISH [VumoTivoraImpl::%s] ORBEX START PUBLISH FAILED",
+                   function);
             return;
         }
         channel->name = request.name;
@@ -93,7 +94,7 @@ bool Publisher::DoStart(const char* title, const char* streamID, int flag, const
 }
 
 bool Publisher::Start(const char* title, const char* streamID, int flag, const char* params) {
-    return DoStart(title, streamID, flag, params, AV::kPublishMain,
+    return DoStart("StartPublishing", title, streamID, flag, params, AV::kPublishMain,
                    [this](Channel& channel, const Request& request) {
                        channel.seq = 0;  // that of the AV layer's simple form
                        const MixConfig mix = request.flag & kMixFlag ? m_mix : MixConfig();
@@ -105,7 +106,7 @@ bool Publisher::Start(const char* title, const char* streamID, int flag, const c
 
 bool Publisher::Start(const char* title, const char* streamID, int flag, const char* params,
                       AV::PublishChannelIndex index) {
-    return DoStart(title, streamID, flag, params, index,
+    return DoStart("StartPublishing2", title, streamID, flag, params, index,
                    [this, index](Channel& channel, const Request& request) {
                        // Reports of the former publish don't count for another one.
                        if (request.name != channel.name) channel.seq = int(m_main.NextSeq());
@@ -144,11 +145,7 @@ bool Publisher::Announce(Channel& channel) {
     const int seq = room ? room->UpdateStreamInfo(ROOM::kStreamAdded, channel.streamID.c_str(),
                                                   channel.extraInfo.c_str(), channel.title.c_str())
                          : -1;
-    if (seq < 0) {
-        TV_LOG(ESYSLOG_ERROR,
-               "KEY_PUBLISH [VumoTivoraImpl::OnPublishStateUpdate] UPDATE STREAM INFO ERROR");
-        return false;
-    }
+    if (seq < 0) return false;
     channel.roomSeq = unsigned(seq);
     return true;
 }
@@ -164,21 +161,30 @@ void Publisher::OnRoomLoggedIn() {
         if (channel.phase != Phase::WaitingLogin) continue;
         TV_LOG(ESYSLOG_NOTICE, "KEY_PUBLISH [VumoTivoraImpl::OnLoginRoom] send stream added");
         if (Announce(channel)) continue;
+        TV_LOG(ESYSLOG_ERROR, "KEY_PUBLISH [VumoTivoraImpl::OnLoginRoom] UPDATE STREAM INFO ERROR");
         AV::StopPublish(0, nullptr, channel.index);
         End(channel, kErrorNotAnnounced);
     }
 }
 
 void Publisher::OnAnnounced(int error, unsigned roomSeq, const char* streamID) {
-    const auto channel =
-        std::find_if(std::begin(m_channels), std::end(m_channels), [&](const Channel& channel) {
-            return channel.phase == Phase::Adding && channel.roomSeq == roomSeq && streamID &&
-                   channel.streamID == streamID;
-        });
+    const auto isOfStream = [&](const Channel& channel) {
+        return streamID && channel.streamID == streamID;
+    };
+    const auto channel = std::ranges::find_if(m_channels, [&](const Channel& channel) {
+        return isOfStream(channel) && channel.phase == Phase::Adding && channel.roomSeq == roomSeq;
+    });
     if (channel == std::end(m_channels)) {  // of a stream that was withdrawn
-        TV_LOG(ESYSLOG_NOTICE,
-               "[VumoTivoraImpl::OnSendStreamUpdateInfo] cannot find publishState %s",
-               ShownStream(streamID).c_str());
+        const auto other = std::ranges::find_if(m_channels, isOfStream);
+        if (other == std::end(m_channels))
+            TV_LOG(ESYSLOG_NOTICE,
+                   "[VumoTivoraImpl::OnSendStreamUpdateInfo] cannot find publishState %s",
+                   ShownStream(streamID).c_str());
+        else
+            TV_LOG(ESYSLOG_NOTICE,
+                   "[VumoTivoraImpl::OnSendStreamUpdateInfo] state mismatched: %d, expecting seq: "
+                   "%d",
+                   int(other->phase), int(other->roomSeq));
         return;
     }
     if (error != 0) {
@@ -278,6 +284,8 @@ bool Publisher::Begin(Channel& channel, const Addresses& addresses) {
         TV_LOG(ESYSLOG_NOTICE,
                "KEY_PUBLISH [VumoTivoraImpl::OnPublishStateUpdate] begin add stream info");
         if (Announce(channel)) return true;
+        TV_LOG(ESYSLOG_ERROR,
+               "KEY_PUBLISH [VumoTivoraImpl::OnPublishStateUpdate] UPDATE STREAM INFO ERROR");
     } else {
         TV_LOG(ESYSLOG_ERROR,
                "KEY_PUBLISH [VumoTivoraImpl::OnPublishStateUpdate] room is not login");

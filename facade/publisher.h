@@ -94,8 +94,8 @@ private:
     // Null, after a log line, for an index that there is not.
     Channel* Find(const char* function, AV::PublishChannelIndex index);
     template <class Publish>
-    bool DoStart(const char* title, const char* streamID, int flag, const char* params,
-                 AV::PublishChannelIndex index, Publish publish);
+    bool DoStart(const char* function, const char* title, const char* streamID, int flag,
+                 const char* params, AV::PublishChannelIndex index, Publish publish);
     static bool IsOfPublish(const Channel& channel, const std::string& name, int seq);
     void HandleState(AV::VumoAVAPIState state, const std::string& name, int seq,
                      const Addresses& addresses, AV::PublishChannelIndex index);

@@ -73,20 +73,22 @@ void RoomReports::OnSendRequestJoinLive(int error, const char* requestID, const 
     TV_LOG(ESYSLOG_NOTICE,
            "[VumoTivoraImpl::OnSendRequestJoinLive], error: %d, reqID: %s, roomID: %s", error,
            Shown(requestID), Shown(roomID));
-    m_main.PostCall(m_joinLive, &JoinLive::OnSent, error, requestID, roomID);
+    m_main.PostCall(m_joinLive, &JoinLive::OnSent, "OnSendRequestJoinLive", error, requestID,
+                    roomID);
 }
 
 void RoomReports::OnSendInviteJoinLive(int error, const char* requestID, const char* roomID) {
     TV_LOG(ESYSLOG_NOTICE,
            "[VumoTivoraImpl::OnSendInviteJoinLive], error: %d, reqID: %s, roomID: %s", error,
            Shown(requestID), Shown(roomID));
-    m_main.PostCall(m_joinLive, &JoinLive::OnSent, error, requestID, roomID);
+    m_main.PostCall(m_joinLive, &JoinLive::OnSent, "OnSendInviteJoinLive", error, requestID,
+                    roomID);
 }
 
 void RoomReports::OnSendEndJoinLive(int error, const char* requestID, const char* roomID) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnSendEndJoinLive], error: %d, reqID: %s", error,
            Shown(requestID));
-    m_main.PostCall(m_joinLive, &JoinLive::OnSent, error, requestID, roomID);
+    m_main.PostCall(m_joinLive, &JoinLive::OnSent, "OnSendEndJoinLive", error, requestID, roomID);
 }
 
 void RoomReports::OnSendJoinLiveResult(int error, const char* requestID, const char*) {

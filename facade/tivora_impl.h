@@ -83,9 +83,11 @@ template <class Interface>
 bool VumoTivoraImpl::SetCallback(Interface* callback) {
     constexpr char kTag[] = "Impl";
     const uint32_t seq = m_main.NextSeq();
+    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::SetCallbackInner] %p, task seq: %u",
+           static_cast<void*>(callback), seq);
+    m_main.Start();
     TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::SetCallbackInner] %p, add task to mt",
            static_cast<void*>(callback));
-    m_main.Start();
     auto& slot = m_callbacks.Slot<Interface>();
     if (!m_main.RunAndWait([&] { slot.Set(callback, seq); })) return false;
     if (!m_main.IsCurrent()) slot.WaitForFormer();

@@ -50,6 +50,7 @@ void VideoTalk::DoRequest(int seq, const std::vector<std::string>& members,
         TV_LOG(ESYSLOG_ERROR, "[VumoChatRoom::RequestVideoTalk] send request error");
         return Report(&IChatRoomCallback::OnSendRequestVideoTalk, kFailed, seq);
     }
+    TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::RequestVideoTalk] seq %d, requestId %s", seq, id);
     m_sent.Add(seq, id, {members});
 }
 
