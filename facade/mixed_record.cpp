@@ -30,24 +30,28 @@ std::string Field(const char (&text)[size]) {
 }
 
 AV::MixInputStreamConfig ToInput(const VumoStreamConfig& from) {
-    return {.streamId = Field(from.streamID),
-            .top = from.top,
-            .left = from.left,
-            .bottom = from.bottom,
-            .right = from.right,
-            .layer = from.layer,
-            .layoutMode = from.layoutMode,
-            .fillMode = from.fillMode,
-            .fillColor = int(from.fillColor),
-            .label = TextOrEmpty(from.label),
-            .labelLeft = std::max(from.labelLeft, -1),
-            .labelTop = std::max(from.labelTop, -1),
-            .labelWidth = std::max(from.labelWidth, 0),
-            .labelHeight = std::max(from.labelHeight, 0),
-            .labelColor = int(from.labelColor),
-            .labelBackground = int(from.labelBackground),
-            .isExternal = from.isExternal,
-            .backgroundPath = TextOrEmpty(from.backgroundImage)};
+    AV::MixInputStreamConfig input{.streamId = Field(from.streamID),
+                                   .top = from.top,
+                                   .left = from.left,
+                                   .bottom = from.bottom,
+                                   .right = from.right,
+                                   .layer = from.layer,
+                                   .layoutMode = from.layoutMode,
+                                   .fillMode = from.fillMode,
+                                   .fillColor = int(from.fillColor),
+                                   .label = TextOrEmpty(from.label),
+                                   .labelLeft = std::max(from.labelLeft, -1),
+                                   .labelTop = std::max(from.labelTop, -1),
+                                   .labelWidth = std::max(from.labelWidth, 0),
+                                   .labelHeight = std::max(from.labelHeight, 0),
+                                   .isExternal = from.isExternal,
+                                   .backgroundPath = TextOrEmpty(from.backgroundImage)};
+    // Whoever names no colours gets the AV layer's.
+    if (from.labelColor != 0 || from.labelBackground != 0) {
+        input.labelColor = int(from.labelColor);
+        input.labelBackground = int(from.labelBackground);
+    }
+    return input;
 }
 
 // Each stream once.
@@ -108,6 +112,12 @@ MixedRecord::MixedRecord(MainTask& main, CallbackCenter& callbacks, Plays& plays
 bool MixedRecord::Start(const VumoMixStreamRecordConfig* config) {
     if (!config || !config->outputPath[0] || (!config->inputs && config->inputCount > 0)) {
         TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::StartRecordMixStream] invalid config");
+        return false;
+    }
+    if (!AV::MixContents::CanBeCanvas(config->width, config->height)) {
+        TV_LOG(ESYSLOG_ERROR,
+               "[VumoTivoraImpl::StartRecordMixStream] invalid config, canvas: %d x %d",
+               config->width, config->height);
         return false;
     }
     TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoTivoraImpl::StartRecordMixStream] nInputStreamCount:%d",

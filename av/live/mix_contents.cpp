@@ -156,8 +156,10 @@ void MixContents::Place(int channel, const MixInputStreamConfig& input) {
         const Color behind(input.labelBackground);
         AVE::CLayout& layout = engine.Layout();
         layout.SetChannelFillMode(channel, input.fillMode, fill.red, fill.green, fill.blue);
-        layout.SetLayout(channel, input.layer, {input.top, input.left, input.bottom, input.right},
-                         input.layoutMode);
+        const AVE::LayoutRect place{input.top, input.left, input.bottom, input.right};
+        // One that is refused leaves a new input without a place, not with that of a former one.
+        if (layout.SetLayout(channel, input.layer, place, input.layoutMode) != 0 && isNew)
+            layout.SetLayout(channel, input.layer, {}, 0);
         const int labelled = layout.SetLayoutLabel(
             channel, input.label.empty() ? nullptr : input.label.c_str(),
             {input.labelTop, input.labelLeft, input.labelTop + input.labelHeight,

@@ -21,6 +21,9 @@ class MixContents {
 public:
     MixContents(EngineOwner& engine, std::function<void()> stopEngine);
 
+    static bool CanBeCanvas(int width, int height) {
+        return AVE::CLayout::CanBeCanvas(width, height);
+    }
     // A new output stops the engine: start it again in a mode that mixes.
     void SetOutput(const MixOutputConfig& output, const ImageWatermarkConfig& watermark);
     // At any time, also while the record runs. An empty path removes it.

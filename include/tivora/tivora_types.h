@@ -75,9 +75,10 @@ struct VumoRecordStatus {
 };
 
 // One input of a mixed record: its place on the canvas, in pixels, and what else is shown there.
-// One whose place leaves the canvas isn't shown, and one whose stream isn't in the room isn't
-// there. Colours are 0xRRGGBBAA. AA counts only in labelBackground: 0 is clear, 255 solid. Pictures
-// are files: PNG, JPEG, BMP or GIF. The log tells of one that can't be read.
+// A place that leaves the canvas is refused: the input stays where it was, and a new one isn't
+// shown. One whose stream isn't in the room isn't there. Colours are 0xRRGGBBAA. AA counts only in
+// labelBackground: 0 is clear, 255 solid. Pictures are files: PNG, JPEG, BMP or GIF. The log tells
+// of one that can't be read.
 struct VumoStreamConfig {
     char streamID[512] = {};
     int left = 0;
@@ -85,12 +86,12 @@ struct VumoStreamConfig {
     int right = 0;
     int bottom = 0;
     int layer = 0;                // higher ones cover lower ones
-    const char* label = nullptr;  // drawn within a box of the given size
+    const char* label = nullptr;  // drawn within a box of the size below
     int labelLeft = -1;           // in the input's place; -1: at its bottom left
     int labelTop = -1;
-    int labelWidth = 0;
-    int labelHeight = 0;
-    uint32_t labelColor = 0;
+    int labelWidth = 0;       // 0: as the text needs; never beyond the input's place
+    int labelHeight = 0;      // 0: readable; the characters have half of it
+    uint32_t labelColor = 0;  // 0 in both: white on grey
     uint32_t labelBackground = 0;
     bool isExternal = false;
     int layoutMode = 0;  // 0 fills the place and cuts off the rest, 1 shows all between black bars
@@ -122,7 +123,7 @@ struct VumoMixStreamRecordConfig {
     int fragmentSeconds = 2;
     int fps = 25;
     int videoBitrate = 1500000;  // bits a second, as is the sound's
-    int width = 1280;            // of the canvas
+    int width = 1280;            // of the canvas, which can have up to 35 megapixels
     int height = 720;
     int audioBitrate = 96000;
     VumoStreamConfig* inputs = nullptr;

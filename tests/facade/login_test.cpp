@@ -112,6 +112,9 @@ TEST(Login, WrongCallsAreRefusedAndDoNoHarm) {
     mix.outputPath[0] = 'x';
     mix.inputCount = 1;
     EXPECT_FALSE(StartRecordMixStream(&mix)) << "no inputs";
+    mix.inputCount = 0;
+    mix.width = mix.height = 16384;
+    EXPECT_FALSE(StartRecordMixStream(&mix)) << "no encoder takes it";
     EXPECT_FALSE(UpdateInputStreamConfig(nullptr, 1));
     EXPECT_TRUE(UpdateInputStreamConfig(nullptr, 0)) << "does nothing";
     EXPECT_FALSE(PauseRecordMixStream());

@@ -38,9 +38,9 @@ void CCanvas::Draw(const MediaFrame& picture, const LayoutRect& source, const La
                       strides[2], target.Width(), target.Height(), libyuv::kFilterBox);
 }
 
-void CCanvas::Blend(const Overlay& overlay, int left, int top) {
-    const int width = std::min(overlay.Width(), Width() - left);
-    const int height = std::min(overlay.Height(), Height() - top);
+void CCanvas::Blend(const Overlay& overlay, int left, int top, const LayoutRect& area) {
+    const int width = std::min(overlay.Width(), area.right - left);
+    const int height = std::min(overlay.Height(), area.bottom - top);
     if (left < 0 || top < 0 || width < 1 || height < 1) return;
     const auto& planes = overlay.picture.planes;
     const int32_t* from = overlay.picture.format.strides;

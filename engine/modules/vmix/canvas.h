@@ -17,8 +17,8 @@ public:
     void Fill(const LayoutRect& rect, const YuvColor& color);
     // Scales the part `source` of an I420 picture to `target`.
     void Draw(const MediaFrame& picture, const LayoutRect& source, const LayoutRect& target);
-    // What leaves the canvas at the right or below is cut off.
-    void Blend(const Overlay& overlay, int left, int top);
+    // What leaves the area at the right or below is cut off.
+    void Blend(const Overlay& overlay, int left, int top, const LayoutRect& area);
 
 private:
     uint8_t* At(int plane, int left, int top) const;

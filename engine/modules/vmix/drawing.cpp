@@ -2,6 +2,10 @@
 
 #include <libyuv.h>
 
+#include <algorithm>
+#include <tuple>
+#include <utility>
+
 namespace AVE {
 namespace {
 
@@ -13,8 +17,13 @@ std::shared_ptr<Overlay> NewOverlay(int width, int height) {
     return overlay;
 }
 
-int Even(int64_t value) {
-    return static_cast<int>(value) & ~1;
+// Begin and end of what is a / b long, in the middle of `room`. Both are even where the room is, as
+// chroma has half the resolution.
+std::pair<int, int> Centre(int room, int64_t a, int64_t b) {
+    const int nearestEven = static_cast<int>((a + b) / (2 * b)) * 2;
+    const int length = std::min(nearestEven, room);
+    const int begin = (room - length) / 2 & ~1;
+    return {begin, begin + length};
 }
 
 }  // namespace
@@ -59,31 +68,19 @@ std::shared_ptr<const Overlay> ScaleOverlay(const Overlay& from, int width, int 
     return overlay;
 }
 
-PictureFit FitPicture(FitMode mode, int width, int height, int rectWidth, int rectHeight,
-                      int widthStep) {
+PictureFit FitPicture(FitMode mode, int width, int height, int rectWidth, int rectHeight) {
     PictureFit fit{{0, 0, height, width}, {0, 0, rectHeight, rectWidth}};
-    if (width == rectWidth && height == rectHeight) return fit;
     const int64_t w = width;
     const int64_t h = height;
     const bool isWider = rectHeight * w > rectWidth * h;
-    // All margins are even, as chroma has half the resolution.
-    if (mode == FitMode::kCrop && isWider) {
-        const int margin = Even((w - rectWidth * h / rectHeight) / 2);
-        fit.source.left = margin;
-        fit.source.right = width - margin;
-    } else if (mode == FitMode::kCrop) {
-        const int margin = Even((h - rectHeight * w / rectWidth) / 2);
-        fit.source.top = margin;
-        fit.source.bottom = height - margin;
-    } else if (isWider) {
-        const int margin = Even((rectHeight - h * rectWidth / w) / 2);
-        fit.target.top = margin;
-        fit.target.bottom = rectHeight - margin;
-    } else {
-        const int shown = static_cast<int>(rectHeight * w / h) / widthStep * widthStep;
-        fit.target.left = Even((rectWidth - shown) / 2);
-        fit.target.right = fit.target.left + shown;
-    }
+    if (mode == FitMode::kCrop && isWider)
+        std::tie(fit.source.left, fit.source.right) = Centre(width, rectWidth * h, rectHeight);
+    else if (mode == FitMode::kCrop)
+        std::tie(fit.source.top, fit.source.bottom) = Centre(height, rectHeight * w, rectWidth);
+    else if (isWider)
+        std::tie(fit.target.top, fit.target.bottom) = Centre(rectHeight, rectWidth * h, w);
+    else
+        std::tie(fit.target.left, fit.target.right) = Centre(rectWidth, rectHeight * w, h);
     return fit;
 }
 

@@ -52,8 +52,7 @@ struct PictureFit {
     LayoutRect source;
     LayoutRect target;  // empty when nothing of the picture is left
 };
-// The width between bars at the sides is a multiple of widthStep. Both sizes are above 0.
-PictureFit FitPicture(FitMode mode, int width, int height, int rectWidth, int rectHeight,
-                      int widthStep);
+// Keeps the proportions as near as even sizes allow. All sizes are above 0.
+PictureFit FitPicture(FitMode mode, int width, int height, int rectWidth, int rectHeight);
 
 }  // namespace AVE

@@ -11,8 +11,10 @@ namespace AVE {
 namespace {
 
 constexpr int kMaxInfo = 1000;
+constexpr int kReadableLabel = 28;  // with characters of half that height
 
-int Even(int value) {
+template <typename Int>
+Int Even(Int value) {
     return value & ~1;
 }
 LayoutRect Even(const LayoutRect& rect) {
@@ -130,12 +132,23 @@ std::shared_ptr<const MixLayout> CLayout::Current() const {
     return m_current;
 }
 
+bool CLayout::CanBeCanvas(int width, int height) {
+    constexpr int64_t kMaxMacroblocks = 139264;  // of 16x16 pixels
+    const auto macroblocks = [](int side) { return (int64_t{std::max(side, 2)} + 15) / 16; };
+    return width <= kMaxPictureSide && height <= kMaxPictureSide &&
+           macroblocks(width) * macroblocks(height) <= kMaxMacroblocks;
+}
+
 int CLayout::SetCanvasSize(int width, int height) {
     const Edit edit(*this, Edit::kBatch);
     if (!edit) return -1;
-    width = std::clamp(Even(width), 2, kMaxPictureSide);
-    height = std::clamp(Even(height), 2, kMaxPictureSide);
+    width = std::max(Even(width), 2);
+    height = std::max(Even(height), 2);
     Log("[Info] engine -- canvas size: width: %d, height: %d\n", width, height);
+    if (!CanBeCanvas(width, height)) {
+        Log("[Error] vmix -- canvas of %dx%d refused, no encoder takes it\n", width, height);
+        return -1;
+    }
     edit->width = width;
     edit->height = height;
     for (InputLayout& input : edit->inputs) input.rect = {0, 0, 2, 2};
@@ -198,9 +211,8 @@ int CLayout::SetLayout(int channel, int layer, const LayoutRect& wanted, int mod
                       rect.right <= edit->width && rect.bottom >= rect.top &&
                       rect.bottom <= edit->height;
     if (!fits) {
-        Log("[Error] vmix -- channel %d hidden, its position leaves the canvas of %dx%d\n", channel,
-            edit->width, edit->height);
-        input->rect = {};
+        Log("[Error] vmix -- position of channel %d refused, it leaves the canvas of %dx%d\n",
+            channel, edit->width, edit->height);
         return -1;
     }
     MoveToLayer(*edit, channel, layer < 0 ? 1 : layer);
@@ -239,11 +251,14 @@ int CLayout::SetLayoutLabel(int channel, const char* text, const LayoutRect& rec
         if (!font->Init(m_fontFile.c_str())) return -1;
         m_font = std::move(font);
     }
-    const int64_t width = int64_t{right} - left;
-    const int64_t height = int64_t{bottom} - top;
-    auto label = width > kMaxPictureSide || height > kMaxPictureSide
-                     ? nullptr
-                     : RenderLabel(*m_font, text, Even(int(width)), Even(int(height)), colors);
+    const LayoutRect& window = input->rect;
+    int64_t height = Even(int64_t{bottom} - top);
+    if (height < 1) height = std::max(window.Height() / 10, kReadableLabel);
+    height = Even(std::min<int64_t>(height, window.Height()));
+    int64_t width = Even(int64_t{right} - left);
+    if (width < 1) width = LabelWidth(*m_font, text, int(height));
+    width = std::min<int64_t>(width, window.Width());
+    auto label = RenderLabel(*m_font, text, int(width), int(height), colors);
     if (!label) return -1;
     input->label = std::move(label);
     input->labelTop = top;

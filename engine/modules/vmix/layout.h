@@ -57,6 +57,9 @@ public:
     int LockMix();
     int UnlockMix();
 
+    // Whether an H.264 stream can have pictures of this size: its highest level ends at 35
+    // megapixels.
+    static bool CanBeCanvas(int width, int height);
     // Down to even, at least 2. Every input must be placed anew afterwards.
     int SetCanvasSize(int width, int height);
     int SetCanvasColor(uint8_t red, uint8_t green, uint8_t blue);
@@ -66,13 +69,14 @@ public:
     // Mode 0 keeps the picture's proportions and doesn't enlarge it, any other stretches it.
     int SetCanvasWaterMark(const char* path, int left, int top, int right, int bottom, int mode);
 
-    // Coordinates go down to even. `mode` is a FitMode. An empty rectangle hides the input; so does
-    // one that is refused because it leaves the canvas. An input that changes its layer comes over
-    // those already there when it moves down, and under them when it moves up.
+    // Coordinates go down to even. `mode` is a FitMode. An empty rectangle hides the input; one
+    // that leaves the canvas is refused and changes nothing. An input that changes its layer comes
+    // over those already there when it moves down, and under them when it moves up.
     int SetLayout(int channel, int layer, const LayoutRect& rect, int mode);
     int SetLayoutBackgroundPicture(int channel, const char* path);
-    // The rectangle is the label's within the input's; top and left may be -1, see InputLayout.
-    // Null removes the label.
+    // The rectangle is the label's within the input's, which must be placed; top and left may be
+    // -1, see InputLayout. A width below 1 is chosen by the text, a height below 1 by the input's.
+    // What is larger than the input is made to fit. Null removes the label.
     int SetLayoutLabel(int channel, const char* text, const LayoutRect& rect,
                        const LabelColors& colors);
 

@@ -7,22 +7,18 @@
 namespace AVE {
 namespace {
 
-// Between bars at its sides a picture has a width that is a multiple of this.
-constexpr int kPictureStep = 16;
-constexpr int kBackgroundStep = 2;
-
 void DrawLabel(const InputLayout& layout, CCanvas& canvas) {
     const Overlay& label = *layout.label;
     const int width = layout.rect.Width();
     const int height = layout.rect.Height();
-    if (label.Width() > width || label.Height() > height) return;
     int left = 0;
     int top = height - label.Height() - 1;
     if (layout.labelLeft != -1 && layout.labelTop != -1) {
         left = std::min(layout.labelLeft, width - label.Width() - 1);
         top = std::min(layout.labelTop, top);
     }
-    canvas.Blend(label, layout.rect.left + std::max(left, 0), layout.rect.top + std::max(top, 0));
+    canvas.Blend(label, layout.rect.left + std::max(left, 0), layout.rect.top + std::max(top, 0),
+                 layout.rect);
 }
 
 }  // namespace
@@ -84,9 +80,8 @@ void CMixInput::Draw(const InputLayout& layout, CCanvas& canvas) {
     const MediaFrame& picture = hasPicture ? latest : layout.background->picture;
 
     const LayoutRect& rect = layout.rect;
-    const PictureFit fit =
-        FitPicture(layout.fit, picture.format.width, picture.format.height, rect.Width(),
-                   rect.Height(), hasPicture ? kPictureStep : kBackgroundStep);
+    const PictureFit fit = FitPicture(layout.fit, picture.format.width, picture.format.height,
+                                      rect.Width(), rect.Height());
     const LayoutRect target{rect.top + fit.target.top, rect.left + fit.target.left,
                             rect.top + fit.target.bottom, rect.left + fit.target.right};
     if (target != rect) canvas.Fill(rect, YuvColor{});

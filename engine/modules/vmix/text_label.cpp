@@ -25,6 +25,10 @@ std::u32string ToCharacters(const char* utf8) {
     return characters;
 }
 
+int Margin(int height) {
+    return height / 3;
+}
+
 }  // namespace
 
 std::shared_ptr<const Overlay> RenderLabel(CFontLibrary& font, const char* text, int width,
@@ -43,12 +47,17 @@ std::shared_ptr<const Overlay> RenderLabel(CFontLibrary& font, const char* text,
         pixels.data[i + 3] = colors.opacity;
     }
     const CFontLibrary::Line line = font.LayOut(ToCharacters(text));
-    const int margin = height / 3;
+    const int margin = Margin(height);
     if (line.width > width - margin || line.height > height)
         Log("[INFO] FreeType -- string too long to lay down.\n");
     CFontLibrary::Draw(line, margin, (height - line.height) / 2, colors.text, colors.opacity == 255,
                        &pixels);
     return MakeOverlay(pixels.data.data(), width, height);
+}
+
+int LabelWidth(CFontLibrary& font, const char* text, int height) {
+    if (!font.SetHeight(height / 2)) return 0;
+    return (font.LayOut(ToCharacters(text)).width + 2 * Margin(height) + 1) & ~1;
 }
 
 }  // namespace AVE

@@ -15,5 +15,7 @@ struct LabelColors {
 // right; text that isn't UTF-8 gives an empty label. Null, after logging: no label has that size.
 std::shared_ptr<const Overlay> RenderLabel(CFontLibrary& font, const char* text, int width,
                                            int height, const LabelColors& colors);
+// How wide a label of this height has to be for the whole text.
+int LabelWidth(CFontLibrary& font, const char* text, int height);
 
 }  // namespace AVE

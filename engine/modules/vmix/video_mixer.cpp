@@ -22,7 +22,7 @@ void DrawTimecode(CTimecode& timecode, CCanvas& canvas) {
     const Overlay* image = timecode.At(time(nullptr));
     if (!image || image->Width() > canvas.Width()) return;
     canvas.Blend(*image, std::max(canvas.Width() - image->Width() - kTimecodeMargin, 0),
-                 kTimecodeMargin);
+                 kTimecodeMargin, canvas.Area());
 }
 
 }  // namespace
@@ -168,7 +168,7 @@ void CVMix::Draw(const MixLayout& layout, MediaFrame& picture) {
         canvas.Fill(canvas.Area(), layout.color);
     for (const int input : layout.order) m_inputs[input]->Draw(layout.inputs[input], canvas);
     if (layout.waterMark)
-        canvas.Blend(*layout.waterMark, layout.waterMarkLeft, layout.waterMarkTop);
+        canvas.Blend(*layout.waterMark, layout.waterMarkLeft, layout.waterMarkTop, canvas.Area());
     if (layout.timecode) DrawTimecode(*layout.timecode, canvas);
 }
 

@@ -109,8 +109,8 @@ TEST_F(MixedRecordTest, ChannelForgetsItsFormerInput) {
     EXPECT_FALSE(Layout()->inputs[0].background);
 
     mix.SetInputs({former});
-    next.label = "no size";
-    next.labelWidth = 0;
+    next.label = "nowhere";
+    next.labelTop = -2;
     mix.SetInputs({next});
     EXPECT_FALSE(Layout()->inputs[0].label) << "one that can't be drawn replaces it too";
 }

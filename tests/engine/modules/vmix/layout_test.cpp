@@ -72,18 +72,21 @@ TEST_F(Layout, RectanglesAndLayersPlaceTheInputs) {
     EXPECT_TRUE(Near(PixelAt(Compose(), 80, 60), kGreen));
 }
 
-TEST_F(Layout, PictureThatLeavesTheCanvasIsHidden) {
+TEST_F(Layout, PlaceThatLeavesTheCanvasIsRefused) {
     Show(0, kRed);
     const LayoutRect refused[] = {
         {0, 0, 240, 322}, {0, 320, 0, 320}, {-2, 0, 10, 10}, {10, 0, 0, 10}};
+    Place(0, {0, 0, 240, 320});
     for (const LayoutRect& rect : refused) {
-        Place(0, {0, 0, 240, 320});
-        EXPECT_TRUE(Near(PixelAt(Compose(), 0, 0), kRed));
         layout.LockMix();
         EXPECT_EQ(layout.SetLayout(0, 0, rect, 0), -1);
         layout.UnlockMix();
-        EXPECT_EQ(Count(Compose(), {0, 0, 240, 320}, kBlack), 240 * 320);
+        EXPECT_EQ(Count(Compose(), {0, 0, 240, 320}, kRed), 240 * 320) << "it stays where it was";
     }
+    layout.LockMix();
+    EXPECT_EQ(layout.SetCanvasSize(16384, 16384), -1) << "no H.264 picture is that large";
+    layout.UnlockMix();
+    EXPECT_EQ(Count(Compose(), {0, 0, 240, 320}, kRed), 240 * 320);
 }
 
 TEST_F(Layout, PicturesFitTheirRectangleInTwoWays) {
@@ -95,13 +98,14 @@ TEST_F(Layout, PicturesFitTheirRectangleInTwoWays) {
     } cases[] = {
         {"same size", FitMode::kCrop, 320, 240, 320, 240, {0, 0, 240, 320}, {0, 0, 240, 320}},
         {"sides cut", FitMode::kCrop, 640, 480, 320, 320, {0, 80, 480, 560}, {0, 0, 320, 320}},
-        {"top cut", FitMode::kCrop, 480, 640, 640, 360, {184, 0, 456, 480}, {0, 0, 360, 640}},
+        {"top cut", FitMode::kCrop, 480, 640, 640, 360, {184, 0, 454, 480}, {0, 0, 360, 640}},
         {"letterbox", FitMode::kWhole, 640, 480, 320, 320, {0, 0, 480, 640}, {40, 0, 280, 320}},
-        {"pillarbox", FitMode::kWhole, 480, 640, 640, 360, {0, 0, 640, 480}, {0, 192, 360, 448}},
-        {"no room", FitMode::kWhole, 480, 640, 2, 2, {0, 0, 640, 480}, {0, 0, 2, 0}},
+        {"pillarbox", FitMode::kWhole, 480, 640, 640, 360, {0, 0, 640, 480}, {0, 184, 360, 454}},
+        {"no room", FitMode::kWhole, 480, 640, 2, 2, {0, 0, 640, 480}, {0, 0, 2, 2}},
+        {"phone", FitMode::kWhole, 1080, 1920, 640, 360, {0, 0, 1920, 1080}, {0, 218, 360, 420}},
     };
     for (const auto& c : cases) {
-        const PictureFit fit = FitPicture(c.mode, c.width, c.height, c.rectWidth, c.rectHeight, 16);
+        const PictureFit fit = FitPicture(c.mode, c.width, c.height, c.rectWidth, c.rectHeight);
         EXPECT_EQ(fit.source, c.source) << c.what;
         EXPECT_EQ(fit.target, c.target) << c.what;
     }
@@ -221,7 +225,7 @@ TEST_F(Layout, LabelsStandInTheirInputs) {
         {"at the bottom left", {-1, -1, 20, 100}, {179, 20, 199, 120}},
         {"placed", {40, 60, 60, 160}, {60, 80, 80, 180}},
         {"moved inside", {170, 290, 190, 390}, {179, 219, 199, 319}},
-        {"too wide", {0, 0, 20, 400}, {}},
+        {"too wide and high", {0, 0, 400, 400}, {20, 20, 200, 320}},
     };
     for (const auto& c : cases) {
         layout.LockMix();
@@ -242,11 +246,25 @@ TEST_F(Layout, LabelsStandInTheirInputs) {
     }
     layout.LockMix();
     layout.SetLayoutLabel(0, "", {0, 0, 20, 100}, kWhiteOnBlue);
-    EXPECT_EQ(layout.SetLayoutLabel(0, "x", {0, 0, 0, 100}, kWhiteOnBlue), -1);
     EXPECT_EQ(layout.SetLayoutLabel(0, "x", {-2, 0, 20, 100}, kWhiteOnBlue), -1);
     EXPECT_EQ(layout.SetLayoutLabel(0, nullptr, {}, {}), 0);
     layout.UnlockMix();
     EXPECT_TRUE(Near(PixelAt(Compose(), 30, 30), kRed));
+}
+
+TEST_F(Layout, LabelWithoutASizeGetsAReadableOne) {
+    Show(0, kRed);
+    layout.SetFontFile(kFont);
+    for (const LayoutRect& window : {LayoutRect{0, 0, 240, 320}, LayoutRect{0, 0, 60, 80}}) {
+        Place(0, window);
+        layout.LockMix();
+        EXPECT_EQ(layout.SetLayoutLabel(0, "camera", {-1, -1, -1, -1}, kWhiteOnBlue), 0);
+        layout.UnlockMix();
+        const MediaFrame picture = Compose();
+        const int ink = Count(picture, window, kWhite);
+        EXPECT_GT(ink, 50) << window.right;
+        EXPECT_EQ(Count(picture, {window.bottom / 2, 0, window.bottom, window.right}, kWhite), ink);
+    }
 }
 
 TEST_F(Layout, TimecodeStandsAtTheTopRight) {
