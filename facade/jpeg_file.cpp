@@ -5,6 +5,8 @@
 #include <jpeglib.h>  // needs what stands above it
 // clang-format on
 
+#include <algorithm>
+#include <cmath>
 #include <csetjmp>
 #include <cstddef>
 #include <vector>
@@ -29,14 +31,27 @@ struct ErrorManager {
     std::longjmp(reinterpret_cast<ErrorManager*>(jpeg->err)->back, 1);
 }
 
+// JPEG has the full range.
+struct FullRange {
+    FullRange() {
+        for (int i = 0; i < 256; ++i) {
+            luma[i] = uint8_t(std::clamp(std::lround((i - 16) * 255 / 219.0), 0L, 255L));
+            chroma[i] = uint8_t(std::clamp(std::lround((i - 128) * 255 / 224.0) + 128, 0L, 255L));
+        }
+    }
+    uint8_t luma[256];
+    uint8_t chroma[256];
+};
+
 void FillRow(const I420View& picture, int y, std::vector<uint8_t>& row) {
     const uint8_t* luma = picture.planes[0] + std::ptrdiff_t(y) * picture.strides[0];
     const uint8_t* u = picture.planes[1] + std::ptrdiff_t(y / 2) * picture.strides[1];
     const uint8_t* v = picture.planes[2] + std::ptrdiff_t(y / 2) * picture.strides[2];
+    static const FullRange full;
     for (int x = 0; x < picture.width; ++x) {
-        row[size_t(x) * 3] = luma[x];
-        row[size_t(x) * 3 + 1] = u[x / 2];
-        row[size_t(x) * 3 + 2] = v[x / 2];
+        row[size_t(x) * 3] = full.luma[luma[x]];
+        row[size_t(x) * 3 + 1] = full.chroma[u[x / 2]];
+        row[size_t(x) * 3 + 2] = full.chroma[v[x / 2]];
     }
 }
 

@@ -4,7 +4,7 @@
 
 namespace VUMO::TIVORA {
 
-// A picture in I420.
+// A picture in I420, BT.601 in limited range.
 struct I420View {
     const uint8_t* planes[3];
     int strides[3];

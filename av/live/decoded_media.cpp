@@ -3,6 +3,7 @@
 #include "av/live/live_log.h"
 #include "av/settings/av_callback_center.h"
 #include "av/settings/task_runner.h"
+#include "engine/codec/video/color_space_converter.h"
 
 namespace VUMO::AV {
 namespace {
@@ -66,8 +67,13 @@ bool DecodedMedia::Decode(int channel, bool enable) {
     }) == 0;
 }
 
-void DecodedMedia::OnPicture(int channel, const AVE::MediaFrame& picture) {
+void DecodedMedia::OnPicture(int channel, const AVE::MediaFrame& decoded) {
     if (!m_showsAll && !(m_shown & Bit(channel))) return;
+    // The application can't see which colour matrix a stream has.
+    AVE::MediaFrame converted(m_pool);
+    const bool isUsual = decoded.format.matrix == AVE::ColorMatrix::kBt601 ||
+                         AVE::ConvertToBt601(decoded, converted) != 0;
+    const AVE::MediaFrame& picture = isUsual ? decoded : converted;
     uint8_t* planes[4];
     int lengths[4];
     int strides[4];

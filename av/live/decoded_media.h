@@ -29,7 +29,7 @@ public:
 
 private:
     // On the engine's threads.
-    void OnPicture(int channel, const AVE::MediaFrame& picture);
+    void OnPicture(int channel, const AVE::MediaFrame& decoded);
 
     bool Decode(int channel, bool enable);
     void ConnectSound();
@@ -37,6 +37,7 @@ private:
     EngineOwner& m_engine;
     CallbackCenter& m_callbacks;
 
+    const AVE::Ref<AVE::CDataBlockPool> m_pool = AVE::CDataBlockPool::Create();
     std::atomic<bool> m_showsAll{false};
     std::atomic<uint64_t> m_shown{0};  // a bit for each channel that was asked for
 

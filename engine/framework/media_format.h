@@ -47,6 +47,9 @@ enum Codec : int32_t {
     kSignalHttpFlv = 0x3002,
 };
 
+// How a picture's colours are made of its luma and chroma.
+enum class ColorMatrix : int32_t { kBt601, kBt709, kBt2020 };
+
 // What the following frames contain. Copied by value; travels on a pin's format delegate, and
 // with a single frame when kFrameFormat is set on it. The audio fields hold for kind kAudio, the
 // video fields for kVideo; the setters below fill everything that belongs to a kind.
@@ -67,6 +70,7 @@ struct MediaFormat {
     int32_t strides[4] = {};  // bytes a row of each plane; 0 when the producer gives none
     int32_t width = 0;
     int32_t height = 0;
+    ColorMatrix matrix = ColorMatrix::kBt601;  // of a raw picture
 
     // 0, or -1 and no change when the configuration is longer than kMaxConfig.
     int SetAudio(int32_t codec, int32_t sampleRate, int32_t channels, int32_t samplesPerFrame,

@@ -98,7 +98,7 @@ class IVumoVideoRenderCallback {
 public:
     virtual void OnVideoDataCallback(const uint8_t* /*data*/, int /*length*/, int /*channel*/,
                                      int /*width*/, int /*height*/, int /*format*/) {}
-    // planes, lengths and strides have four entries; format 1 is I420.
+    // planes, lengths and strides have four entries; format 1 is I420, BT.601 in limited range.
     virtual void OnVideoDataCallback2(uint8_t** /*planes*/, int* /*lengths*/, int /*channel*/,
                                       int /*width*/, int /*height*/, int* /*strides*/,
                                       int /*format*/) {}

@@ -79,11 +79,14 @@ protected:
         for (const auto& [stream, hertz] : kTones) {
             const std::string tone = "0.2*sin(2*PI*" + std::to_string(hertz) + "*t)";
             const auto clip = media->MakeClip(
-                stream + ".flv", {.seconds = 60,
-                                  .fps = 15,
-                                  .gop = 15,
-                                  .extra = {"-vf", "drawbox=c=" + Color(stream) + ":t=fill", "-af",
-                                            "aeval=" + tone + "|" + tone}});
+                stream + ".flv",
+                {.seconds = 60,
+                 .fps = 15,
+                 .gop = 15,
+                 .extra = {"-vf",
+                           "drawbox=c=" + Color(stream) +
+                               ":t=fill,scale=out_color_matrix=" + Matrix(stream),
+                           "-colorspace", Matrix(stream), "-af", "aeval=" + tone + "|" + tone}});
             ASSERT_FALSE(clip.empty());
         }
     }
@@ -106,6 +109,9 @@ protected:
     // ffmpeg's "green" is half as bright.
     static std::string Color(const std::string& stream) {
         return stream == "green" ? "lime" : stream;
+    }
+    static std::string Matrix(const std::string& stream) {
+        return stream == "green" ? "bt709" : "smpte170m";
     }
     std::string Path(const std::string& name) { return app.dir.File(name); }
 
@@ -299,7 +305,12 @@ TEST_F(MixRoom, SnapshotsEndInTimeAndLeaveNothingBehind) {
     for (const std::string stream : {"red", "green"}) {
         const std::string file = folder + stream + ".jpg";
         EXPECT_TRUE(app.WaitFor("snapshot 0 " + stream + " " + file));
-        EXPECT_EQ(test::ColorAt(file, 0, 310, 170), stream);
+        const auto rgb = test::OutputOf("ffmpeg -v quiet -i '" + file +
+                                        "' -vf scale=1:1 -pix_fmt rgb24 -f rawvideo -");
+        ASSERT_EQ(rgb.size(), 3u);
+        EXPECT_NEAR(rgb[0], stream == "red" ? 255 : 0, 10);
+        EXPECT_NEAR(rgb[1], stream == "green" ? 255 : 0, 10);
+        EXPECT_NEAR(rgb[2], 0, 10);
     }
     EXPECT_TRUE(app.WaitFor("snapshot 2 silent " + folder + "silent.jpg"));
     const auto took = std::chrono::steady_clock::now() - begin;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <tuple>
+#include <vector>
 
 #include "engine/video/picture.h"
 
@@ -100,6 +101,32 @@ int CColorSpaceConverter::Convert(const MediaFrame& source, MediaFrame& target) 
     uint8_t* const to[] = {target.planes[0].data, target.planes[1].data, target.planes[2].data};
     return m_conversion->run({from, m_source.strides}, {to, m_target.strides}, m_target.width,
                              m_target.height);
+}
+
+int ConvertToBt601(const MediaFrame& source, MediaFrame& target) {
+    const int width = source.format.width;
+    const int height = source.format.height;
+    if (AllocPicture(target, kPictureI420, width, height) != 0) return -1;
+    const auto* matrix = source.format.matrix == ColorMatrix::kBt709 ? &libyuv::kYuvH709Constants
+                         : source.format.matrix == ColorMatrix::kBt2020
+                             ? &libyuv::kYuv2020Constants
+                             : &libyuv::kYuvI601Constants;
+    constexpr int kRows = 32;  // at a time, so that they stay in the processor's cache
+    std::vector<uint8_t> rgb(static_cast<size_t>(width) * 4 * kRows);
+    const int32_t* from = source.format.strides;
+    const int32_t* to = target.format.strides;
+    for (int top = 0; top < height; top += kRows) {
+        const int rows = std::min(kRows, height - top);
+        const auto at = [&](const MediaFrame& frame, int plane) {
+            const int row = plane == 0 ? top : top / 2;
+            return frame.planes[plane].data + ptrdiff_t{row} * frame.format.strides[plane];
+        };
+        libyuv::I420ToARGBMatrix(at(source, 0), from[0], at(source, 1), from[1], at(source, 2),
+                                 from[2], rgb.data(), width * 4, matrix, width, rows);
+        libyuv::ARGBToI420(rgb.data(), width * 4, at(target, 0), to[0], at(target, 1), to[1],
+                           at(target, 2), to[2], width, rows);
+    }
+    return 0;
 }
 
 }  // namespace AVE

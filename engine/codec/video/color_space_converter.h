@@ -23,4 +23,7 @@ private:
     MediaFormat m_target;
 };
 
+// Gives `target` the I420 picture with its colours in BT.601. -1: no memory.
+int ConvertToBt601(const MediaFrame& source, MediaFrame& target);
+
 }  // namespace AVE

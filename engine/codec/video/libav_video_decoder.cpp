@@ -10,6 +10,22 @@ extern "C" {
 #include "engine/video/picture.h"
 
 namespace AVE {
+namespace {
+
+// Streams that don't say are BT.601, as most players of files have it.
+ColorMatrix MatrixOf(const AVFrame& frame) {
+    switch (frame.colorspace) {
+        case AVCOL_SPC_BT709:
+            return ColorMatrix::kBt709;
+        case AVCOL_SPC_BT2020_NCL:
+        case AVCOL_SPC_BT2020_CL:
+            return ColorMatrix::kBt2020;
+        default:
+            return ColorMatrix::kBt601;
+    }
+}
+
+}  // namespace
 
 CVideoDecImpl::CVideoDecImpl()
     : m_packet(av_packet_alloc()),
@@ -62,6 +78,7 @@ void CVideoDecImpl::Deliver(const Ref<AVFrameBlock>& block, const DecodedFrameCa
     const AVFrame& frame = *block->Frame();
     if (frame.format != AV_PIX_FMT_YUV420P || frame.color_range == AVCOL_RANGE_JPEG) {
         if (!Convert(frame)) return;
+        m_converted.format.matrix = MatrixOf(frame);
         onPicture(m_converted);
         m_converted.Reset();
         return;
@@ -74,6 +91,7 @@ void CVideoDecImpl::Deliver(const Ref<AVFrameBlock>& block, const DecodedFrameCa
     }
     const int32_t strides[4] = {frame.linesize[0], frame.linesize[1], frame.linesize[2]};
     picture.format.SetVideo(kPictureI420, frame.width, frame.height, strides, layout.planes);
+    picture.format.matrix = MatrixOf(frame);
     picture.flags = kFrameFormat;
     picture.pooled = true;
     onPicture(picture);
