@@ -2,8 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <unordered_map>
-#include <unordered_set>
 #include <utility>
 
 #include "base/log.h"
@@ -16,29 +14,29 @@ constexpr char kTag[] = "RoomShow";
 constexpr size_t kMaxStreamID = 511;
 constexpr int kListCommand = 2004;
 
-using StreamIndex = std::unordered_map<std::string, size_t>;
-
-// Position of each stream; the first one counts when the service repeats itself.
-StreamIndex IndexOf(const StreamList& streams) {
-    StreamIndex index;
-    for (size_t i = 0; i < streams.size(); ++i) index.emplace(streams[i].streamID, i);
-    return index;
-}
-
-StreamInfo* Find(StreamList& streams, const StreamIndex& index, const std::string& streamID) {
-    const auto known = index.find(streamID);
-    return known == index.end() ? nullptr : &streams[known->second];
-}
-
 // Streams without versions are always taken.
 bool IsNewer(const StreamInfo& pushed, const StreamInfo& known) {
     return pushed.version > known.version || (pushed.version == 0 && known.version == 0);
 }
 
-void LogStream(const char* what, const StreamInfo& stream) {
-    TV_LOG(ESYSLOG_NOTICE, "%s stream: %s, user: %s", what, stream.streamID.c_str(),
-           stream.userID.c_str());
-}
+// What the log says of each kind of push.
+struct PushTexts {
+    const char* received;
+    const char* gap;
+    const char* done;
+};
+constexpr PushTexts kAddedTexts = {
+    "[OnRecvStreamAddedMsg] current %d, server %d, streamInfoSize %d",
+    "[OnRecvStreamAddedMsg] seq is not same, current is %d, server is %d",
+    "[OnRecvStreamAddedMsg] roomID %s, AddedSize %d"};
+constexpr PushTexts kDeletedTexts = {
+    "[OnRecvStreamDeletedMsg] current %d, server %d, streamInfoSize %d",
+    "[OnRecvStreamDeletedMsg] seq is not same, current is %d, server is %d",
+    "[OnRecvStreamDeletedMsg] roomID %s, deletedSize %d"};
+constexpr PushTexts kUpdatedTexts = {
+    "[OnRecvStreamUpdateMsg] current %d, server %d, streamInfoSize %d",
+    "[OnRecvStreamUpdateMsg] seq is not same, current is %d, server is %d",
+    "[OnRecvStreamUpdateMsg] roomID %s, info size %d"};
 
 // Removes the user's streams from the list and returns them.
 StreamList TakeOwn(StreamList& streams, const std::string& userID) {
@@ -53,7 +51,8 @@ StreamList TakeOwn(StreamList& streams, const std::string& userID) {
 
 StreamList ReadStreams(const AV::CVumoJson& list, const StreamReading& reading) {
     StreamList streams;
-    for (unsigned i = 0, count = list.GetArraySize(); i < count; ++i) {
+    const unsigned count = list.GetArraySize();
+    for (unsigned i = 0; i < count && streams.size() < StreamTable::kMaxStreams; ++i) {
         const AV::CVumoJson item = list[i];
         StreamInfo stream{
             .userID = item["id_name"].GetStdString(),
@@ -65,23 +64,31 @@ StreamList ReadStreams(const AV::CVumoJson& list, const StreamReading& reading) 
         };
         if (reading.hasTitles) stream.title = item["title"].GetStdString();
         if (reading.hasVersions) stream.version = item["stream_ver"].GetInt();
-        if (!stream.userID.empty() && stream.userID.size() <= reading.maxUserID &&
-            !stream.streamID.empty() && stream.streamID.size() <= kMaxStreamID)
+        if (!stream.userID.empty() && !stream.streamID.empty() &&
+            stream.streamID.size() <= kMaxStreamID)
             streams.push_back(std::move(stream));
     }
+    if (streams.size() < count)
+        TV_LOG(ESYSLOG_ERROR,
+               "[ReadStreams] %zu of %u streams are left out: no user, no ID, an ID of more than "
+               "%zu bytes, or more than %zu streams",
+               count - streams.size(), count, kMaxStreamID, StreamTable::kMaxStreams);
     return streams;
 }
 
-std::vector<VumoStreamInfo> MakeStreamInfoArray(const StreamList& streams) {
-    return MakeArray<VumoStreamInfo>(streams, [](VumoStreamInfo& to, const StreamInfo& from) {
-        CopyText(to.streamID, from.streamID);
-        CopyText(to.extraInfo, from.extraInfo);
-        to.createTime = from.createTime;
-    });
+// A user ID that is too long leaves only its own field empty: the stream can still be recorded.
+VumoStreamInfo MakeStreamInfo(const StreamInfo& stream) {
+    VumoStreamInfo info;
+    CopyText(info.userID, stream.userID);
+    CopyText(info.userName, stream.userName);
+    CopyText(info.streamID, stream.streamID);
+    CopyText(info.extraInfo, stream.extraInfo);
+    info.createTime = stream.createTime;
+    return info;
 }
 
 void RoomStreams::Reset() {
-    m_list.clear();
+    m_list.Clear();
     m_isQuerying = false;
     ++m_query;
 }
@@ -115,7 +122,7 @@ StreamList RoomStreams::TakeOwnOfLoginList() {
 
 StreamList RoomStreams::BeginWithLoginList() {
     StreamList own = TakeOwnOfLoginList();
-    m_list = std::exchange(m_loginList, {});
+    m_list = StreamTable(std::exchange(m_loginList, {}));
     return own;
 }
 
@@ -134,9 +141,12 @@ void RoomStreams::OnHeartBeat(const AV::CVumoJson& data) {
 }
 
 void RoomStreams::GetServerStreamList() {
-    if (!m_room.IsLoggedIn() || m_isQuerying) {
-        TV_LOG(ESYSLOG_ERROR, "[GetServerStreamList] is %s",
-               m_isQuerying ? "querying" : "not login");
+    if (!m_room.IsLoggedIn()) {
+        TV_LOG(ESYSLOG_ERROR, "[GetServerStreamList] is not login");
+        return;
+    }
+    if (m_isQuerying) {
+        TV_LOG(ESYSLOG_ERROR, "[GetServerStreamList] is querying");
         return;
     }
     TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::GetServerStreamList]");
@@ -181,20 +191,19 @@ void RoomStreams::StreamUpdateCallback(StreamList streams) {
     const std::string self = m_room.setting.GetUserID();
     TakeOwn(streams, self);
 
+    StreamTable listed(std::move(streams));
     StreamList added, deleted, updated;
-    const StreamIndex known = IndexOf(m_list);
-    for (const StreamInfo& stream : streams)
-        if (!known.contains(stream.streamID)) added.push_back(stream);
-    const StreamIndex listed = IndexOf(streams);
+    for (const StreamInfo& stream : listed)
+        if (!m_list.Find(stream.streamID)) added.push_back(stream);
     for (const StreamInfo& before : m_list) {
-        const StreamInfo* now = Find(streams, listed, before.streamID);
+        const StreamInfo* now = listed.Find(before.streamID);
         if (!now) {
             if (before.userID != self) deleted.push_back(before);
         } else if (now->extraInfo != before.extraInfo) {
             updated.push_back(*now);
         }
     }
-    m_list = std::move(streams);
+    m_list = std::move(listed);
     TV_LOG(ESYSLOG_NOTICE,
            "[StreamUpdateCallback] addStreams %zu, deletedStreams %zu, updateStreamd %zu",
            added.size(), deleted.size(), updated.size());
@@ -226,76 +235,79 @@ bool RoomStreams::OnPush(uint32_t command, const AV::CVumoJson& push) {
     if (command != kPushStreamAdded && command != kPushStreamDeleted &&
         command != kPushStreamUpdated)
         return false;
-    const StreamList streams = ReadStreams(
-        push["stream_info"], {.maxUserID = kMaxUserID, .hasVersions = true, .hasTitles = false});
+    const PushTexts& texts = command == kPushStreamAdded     ? kAddedTexts
+                             : command == kPushStreamDeleted ? kDeletedTexts
+                                                             : kUpdatedTexts;
+    const StreamList streams =
+        ReadStreams(push["stream_info"], {.hasVersions = true, .hasTitles = false});
     const int seq = push["stream_seq"].GetInt();
-    TV_LOG(ESYSLOG_NOTICE, "[OnRecvStreamMsg] %u, current %d, server %d, streamInfoSize %zu",
-           command, m_seq, seq, streams.size());
+    TV_LOG(ESYSLOG_NOTICE, texts.received, m_seq, seq, int(streams.size()));
     if (int64_t{m_seq} + int64_t(streams.size()) != seq) {
-        TV_LOG(ESYSLOG_ERROR, "[OnRecvStreamMsg] seq is not same, current is %d, server is %d",
-               m_seq, seq);
+        TV_LOG(ESYSLOG_ERROR, texts.gap, m_seq, seq);
         if (m_isQuerying) m_seqMissed = std::max(m_seqMissed, seq);
         GetServerStreamList();
         return true;
     }
     m_seq = seq;
-    if (command == kPushStreamAdded) {
-        OnAdded(streams);
-    } else if (command == kPushStreamDeleted) {
-        OnDeleted(streams);
-    } else {
-        OnUpdated(streams);
-    }
+    const std::string roomID = m_room.info.session.roomID;
+    const size_t count = command == kPushStreamAdded     ? OnAdded(streams)
+                         : command == kPushStreamDeleted ? OnDeleted(streams)
+                                                         : OnUpdated(streams);
+    TV_LOG(ESYSLOG_NOTICE, texts.done, roomID.c_str(), int(count));
     return true;
 }
 
-void RoomStreams::OnAdded(const StreamList& streams) {
+size_t RoomStreams::OnAdded(const StreamList& streams) {
     const std::string self = m_room.setting.GetUserID();
-    StreamIndex index = IndexOf(m_list);
     StreamList added;
     for (const StreamInfo& pushed : streams) {
         if (pushed.userID == self) continue;
-        if (StreamInfo* known = Find(m_list, index, pushed.streamID)) {
+        if (StreamInfo* known = m_list.Find(pushed.streamID)) {
             if (!IsNewer(pushed, *known)) continue;
             known->version = pushed.version;
             known->title = pushed.title;
             known->extraInfo = pushed.extraInfo;
             known->streamGID = pushed.streamGID;
+        } else if (m_list.Add(pushed)) {
+            TV_LOG(ESYSLOG_NOTICE, "[OnRecvStreamAddedMsg] add stream: %s, user: %s",
+                   pushed.streamID.c_str(), pushed.userID.c_str());
         } else {
-            LogStream("[OnRecvStreamAddedMsg] add", pushed);
-            index.emplace(pushed.streamID, m_list.size());
-            m_list.push_back(pushed);
+            TV_LOG(ESYSLOG_ERROR, "[OnRecvStreamAddedMsg] the room has too many streams");
+            break;
         }
         added.push_back(pushed);
     }
     Report(kStreamAdded, added);
+    return added.size();
 }
 
-void RoomStreams::OnDeleted(const StreamList& streams) {
-    const StreamIndex index = IndexOf(m_list);
-    std::unordered_set<std::string> deleted;
+size_t RoomStreams::OnDeleted(const StreamList& streams) {
+    size_t count = 0;
     for (const StreamInfo& pushed : streams) {
-        const StreamInfo* known = Find(m_list, index, pushed.streamID);
+        const StreamInfo* known = m_list.Find(pushed.streamID);
         if (!known || !IsNewer(pushed, *known)) continue;
-        if (deleted.insert(pushed.streamID).second)
-            LogStream("[OnRecvStreamDeletedMsg] delete", pushed);
+        TV_LOG(ESYSLOG_NOTICE, "[OnRecvStreamDeletedMsg] delete stream: %s, user: %s",
+               pushed.streamID.c_str(), pushed.userID.c_str());
+        m_list.Remove(pushed.streamID);
+        ++count;
     }
-    std::erase_if(m_list, [&](const StreamInfo& s) { return deleted.contains(s.streamID); });
-    if (!deleted.empty()) Report(kStreamDeleted, streams);
+    if (count) Report(kStreamDeleted, streams);
+    return count;
 }
 
-void RoomStreams::OnUpdated(const StreamList& streams) {
-    const StreamIndex index = IndexOf(m_list);
+size_t RoomStreams::OnUpdated(const StreamList& streams) {
     bool isChanged = false;
     for (const StreamInfo& pushed : streams) {
-        StreamInfo* known = Find(m_list, index, pushed.streamID);
+        StreamInfo* known = m_list.Find(pushed.streamID);
         if (!known || !IsNewer(pushed, *known)) continue;
-        LogStream("[OnRecvStreamUpdateMsg] update", pushed);
+        TV_LOG(ESYSLOG_NOTICE, "[OnRecvStreamUpdateMsg] update stream: %s, user: %s",
+               pushed.streamID.c_str(), pushed.userID.c_str());
         known->extraInfo = pushed.extraInfo;
         known->version = pushed.version;
         isChanged = true;
     }
     if (isChanged) ReportInfo(streams);
+    return streams.size();
 }
 
 }  // namespace VUMO::ROOM

@@ -7,30 +7,25 @@
 #include <vector>
 
 #include "room/room_feature.h"
+#include "room/stream_table.h"
 
 namespace VUMO::ROOM {
 
-struct StreamInfo {
-    std::string userID;
-    std::string userName;
-    std::string streamID;
-    std::string streamGID;  // the service's own name of the stream
-    std::string extraInfo;
-    std::string title;
-    int32_t version = 0;
-    uint64_t createTime = 0;
-};
-using StreamList = std::vector<StreamInfo>;
-
 // Lists, login answers and pushes differ in what they tell.
 struct StreamReading {
-    size_t maxUserID = 511;
     bool hasVersions = false;  // without them a stream is older than any push
     bool hasTitles = true;
 };
 StreamList ReadStreams(const AV::CVumoJson& list, const StreamReading& reading);
 
-std::vector<VumoStreamInfo> MakeStreamInfoArray(const StreamList& streams);
+VumoStreamInfo MakeStreamInfo(const StreamInfo& stream);
+template <class Streams>
+std::vector<VumoStreamInfo> MakeStreamInfoArray(const Streams& streams) {
+    std::vector<VumoStreamInfo> array;
+    array.reserve(streams.size());
+    for (const StreamInfo& stream : streams) array.push_back(MakeStreamInfo(stream));
+    return array;
+}
 
 class RoomStreams final : public RoomFeature {
 public:
@@ -38,7 +33,8 @@ public:
 
     // For the application, from what is known.
     void GetCurrentStreamList();
-    const StreamList& GetList() const { return m_list; }
+    const StreamTable& GetList() const { return m_list; }
+    bool IsRoomStream(const std::string& streamID) { return m_list.Find(streamID) != nullptr; }
 
     // The login that was answered is complete. Both take over its list and return this user's own
     // streams in it; the second reports what has changed.
@@ -61,13 +57,14 @@ private:
     // Reports what changes when the known streams are replaced by the list, without this user's.
     void StreamUpdateCallback(StreamList streams);
 
-    void OnAdded(const StreamList& streams);
-    void OnDeleted(const StreamList& streams);
-    void OnUpdated(const StreamList& streams);
+    // Apply a push and report it. How many streams the log names.
+    size_t OnAdded(const StreamList& streams);
+    size_t OnDeleted(const StreamList& streams);
+    size_t OnUpdated(const StreamList& streams);
     void Report(VumoStreamUpdateType type, const StreamList& streams);
     void ReportInfo(const StreamList& streams);
 
-    StreamList m_list;
+    StreamTable m_list;
     StreamList m_loginList;
     int m_seq = 0;  // the service's count of stream changes
     int m_seqBeforeQuery = 0;

@@ -43,11 +43,17 @@ TEST_F(RoomStreamsTest, PushesFollowTheCount) {
         {"own one", kPushStreamAdded, {Stream("t", 1, "", "me")}, 11, {}, " s"},
         {"unusable ones",
          kPushStreamAdded,
-         {Stream("", 1), Stream("t", 1, "", ""), Stream("u", 1),
-          Stream("v", 1, "", std::string(64, 'u').c_str()), "5"},
+         {Stream("", 1), Stream("t", 1, "", ""), Stream("u", 1), Stream(std::string(512, 'v'), 1),
+          "5"},
          11,
          {"added r u"},
          " s u"},
+        {"user whose ID has no place in a record",
+         kPushStreamAdded,
+         {Stream("t", 1, "", std::string(64, 'u').c_str())},
+         11,
+         {"added r t"},
+         " s t"},
         {"one of two is known",
          kPushStreamDeleted,
          {Stream("s", 4), Stream("t", 1)},
@@ -132,9 +138,9 @@ TEST_F(RoomStreamsTest, TheListIsThereOrNot) {
         });
 }
 
-// Both sides of every comparison may have that many.
+// Both sides of every comparison may have that many. What is beyond can't exhaust memory.
 TEST_F(RoomStreamsTest, HugeListsAreCompared) {
-    constexpr int kCount = 50000;
+    constexpr int kCount = StreamTable::kMaxStreams;
     Run([&] {
         std::vector<std::string> streams;
         for (int i = 0; i < kCount; ++i) streams.push_back(Stream(std::to_string(i), 0));
@@ -145,6 +151,8 @@ TEST_F(RoomStreamsTest, HugeListsAreCompared) {
         EXPECT_THAT(recorder.Take(), IsEmpty());
         Push(kPushStreamUpdated, "{" + List(streams, 10 + kCount) + "}");
         EXPECT_EQ(recorder.Take().size(), 1u);
+        Push(kPushStreamAdded, "{" + List({Stream("one more", 0)}, 11 + kCount) + "}");
+        EXPECT_THAT(recorder.Take(), IsEmpty());
     });
 }
 
