@@ -40,6 +40,14 @@ StreamInfo* OwnStreams::Find(const std::string& streamID) {
     return found == m_own.end() ? nullptr : &*found;
 }
 
+std::string OwnStreams::GetStreamGID(const std::string& streamID) {
+    const StreamInfo* const stream = Find(streamID);
+    if (!stream) return "";
+    TV_LOG(ESYSLOG_NOTICE, "[GetStreamGID] find streamId %s, GID %s", streamID.c_str(),
+           stream->streamGID.c_str());
+    return stream->streamGID;
+}
+
 const OwnStreams::Task* OwnStreams::FindTask(Kind kind, const std::string& streamID) const {
     const auto found = std::find_if(m_tasks.begin(), m_tasks.end(), [&](const Task& task) {
         return task.kind == kind && task.stream.streamID == streamID;
@@ -69,7 +77,7 @@ void OwnStreams::UpdateStreamInfo(VumoStreamUpdateType type, const std::string& 
         error = Refuse("UpdateStreamInfo", {{streamID},
                                             {.text = extraInfo, .mayBeEmpty = true},
                                             {.text = title, .mayBeEmpty = true}});
-    } else if (!Find(streamID) && !FindTask(Kind::Add, streamID)) {
+    } else if (!IsSelfStream(streamID) && !FindTask(Kind::Add, streamID)) {
         TV_LOG(ESYSLOG_ERROR, "[UpdateStreamInfo] RequestParamError, streamId not publish");
         error = kRoomBadArgument;
     }
@@ -82,7 +90,7 @@ void OwnStreams::UpdateStreamExtraInfo(const std::string& streamID, const std::s
     TV_LOG(ESYSLOG_NOTICE, "[UpdateStreamExtraInfo] streamId %s, %zu bytes", streamID.c_str(),
            extraInfo.size());
     int error = 0;
-    if (!Find(streamID)) {
+    if (!IsSelfStream(streamID)) {
         TV_LOG(ESYSLOG_ERROR, "[UpdateStreamExtraInfo] RequestParamError, not publish this stream");
         error = kRoomBadArgument;
     } else if (m_room.state == RoomState::LoggedOut) {
@@ -200,7 +208,7 @@ void OwnStreams::Compare(const StreamList& listed) {
                 int(m_room.nextSendSeq()));
     }
     for (const StreamInfo& stream : listed) {
-        if (Find(stream.streamID) || FindTask(Kind::Add, stream.streamID) ||
+        if (IsSelfStream(stream.streamID) || FindTask(Kind::Add, stream.streamID) ||
             FindTask(Kind::Delete, stream.streamID))
             continue;
         AddTask(Kind::Delete,

@@ -28,6 +28,9 @@ public:
                                int sendSeq);
 
     bool IsPublishing() const { return !m_own.empty(); }
+    bool IsSelfStream(const std::string& streamID) { return Find(streamID) != nullptr; }
+    // The service's own name of a stream that this user publishes. Empty: he doesn't.
+    std::string GetStreamGID(const std::string& streamID);
     // After a login again: the streams of this user that the room lists.
     void Compare(const StreamList& listed);
 

@@ -121,6 +121,11 @@ int Setting::GetNetType() const {
     return Copy(m_netType);
 }
 
+bool Setting::HasNet() const {
+    const int type = GetNetType();
+    return type != kNetTypeNone && type != kNetTypeUnknown && type != kNetTypeUnset;
+}
+
 void Setting::SetNetType(int type) {
     {
         std::lock_guard lock(m_mutex);
@@ -128,6 +133,20 @@ void Setting::SetNetType(int type) {
         if (before == type || before == kNetTypeUnset) return;
     }
     NetTypeDidChange(type);
+}
+
+std::string Setting::GetPlatform() const {
+    const std::string platform = Copy(m_platform);
+    return platform.empty() ? kPlatformName : platform;
+}
+void Setting::SetPlatform(const std::string& platform) {
+    Store(m_platform, platform);
+}
+bool Setting::IsTestEnv() const {
+    return Copy(m_testEnv);
+}
+bool Setting::IsAlphaEnv() const {
+    return Copy(m_alphaEnv);
 }
 
 void Setting::SetUseTestEnv(bool test) {

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <mutex>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/signal.h"
@@ -21,6 +22,7 @@ constexpr int kNetTypeUnknown = 32;
 class Setting {
 public:
     static constexpr const char* kPlatformName = "Linux";
+    static constexpr size_t kMinSignSize = 32;
     static constexpr const char* kVersionText = "NO VERSION INFO. NOT BUILT BY SCRIPT.";
 
     Setting();
@@ -46,14 +48,21 @@ public:
     void SetRoomScene(int scene);
 
     int GetNetType() const;
+    bool HasNet() const;  // it is known to be there
     void SetNetType(int type);
     // Emitted on the thread that reports a changed type.
     vumo::signal<int> NetTypeDidChange;
 
+    bool IsTestEnv() const;
     void SetUseTestEnv(bool test);
+    bool IsAlphaEnv() const;
     void SetUseAlphaEnv(bool alpha);  // wins over the test environment
     // An empty main domain keeps the one before.
     void SetDomainName(const std::string& main, const std::string& backup, bool https);
+    // Empty stands for kPlatformName, which requests carry whatever is set here.
+    std::string GetPlatform() const;
+    void SetPlatform(const std::string& platform);
+    static bool IsWholeSign(std::string_view text) { return text.size() >= kMinSignSize; }
     std::string GetRootCert() const;
     void SetRootCert(const std::string& cert);
 
@@ -82,7 +91,7 @@ private:
     bool m_testEnv = false;
     bool m_alphaEnv = false;
     bool m_https = true;
-    std::string m_mainDomain, m_backupDomain, m_rootCert;
+    std::string m_mainDomain, m_backupDomain, m_rootCert, m_platform;
     std::string m_mainUrl, m_backupUrl;
 };
 

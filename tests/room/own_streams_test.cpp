@@ -58,6 +58,20 @@ TEST_F(OwnStreamsTest, FailuresOnTheWayAreSentAgainAndRefusalsReported) {
         });
 }
 
+TEST_F(OwnStreamsTest, TellWhoseAStreamIs) {
+    Run([&] {
+        Login(R"("stream_seq":10,"stream_info":[{"id_name":"a","stream_id":"theirs"}])");
+        Publish("mine");
+        requests->Answer(kStreams, 0, R"({"push_message":"{\"stream_sid\":\"gid\"}"})");
+        EXPECT_TRUE(show->streams.IsRoomStream("theirs"));
+        EXPECT_FALSE(show->streams.IsRoomStream("mine"));
+        EXPECT_TRUE(show->ownStreams.IsSelfStream("mine"));
+        EXPECT_FALSE(show->ownStreams.IsSelfStream("theirs"));
+        EXPECT_EQ(show->ownStreams.GetStreamGID("mine"), "gid");
+        EXPECT_EQ(show->ownStreams.GetStreamGID("theirs"), "");
+    });
+}
+
 TEST_F(OwnStreamsTest, RequestsForOneStreamTakeEffectInTheirOrder) {
     Run([&] {
         Login();
