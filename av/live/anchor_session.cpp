@@ -23,7 +23,7 @@ AnchorSession::AnchorSession(LiveSession& session, LiveRequests& requests, Event
 
 void AnchorSession::Reset() {
     GiveUpLogin(0, "");
-    m_logoutSeq = 0;
+    m_logoutSeq = m_cleanStateSeq = 0;
     m_pretended.clear();
 }
 
@@ -195,6 +195,35 @@ void AnchorSession::HandleAnchorLogoutRsp(int seq) {
     const auto& streams = m_session.streams;
     if (streams.size() == 1 && streams.front().streamAlias == m_session.publishStreamID)
         m_session.liveID = 0;
+}
+
+// --- A media server that still knows the stream ---
+
+bool AnchorSession::CleanPublishState(const std::string& ip, uint32_t publishSeq) {
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::CleanPublishState] login type: %x",
+           unsigned(m_session.loginType));
+    if (!(m_session.loginType & LiveSession::kAnchor)) return false;
+    const std::string& streamID = m_session.serviceStreamID;
+    m_cleanStateSeq = m_requests.Start("/stream/stop",
+                                       {{"id_name", GetSetting().GetUserID()},
+                                        {"live_channel", m_session.channelID},
+                                        {"ip", ip},
+                                        {"stream_id", streamID}},
+                                       "_stream_stop", {{"stream_id", streamID}, {"ip", ip}},
+                                       [this, publishSeq](int seq, const LiveAnswer& answer) {
+                                           HandleCleanStateRsp(seq, publishSeq, answer.error);
+                                       });
+    return m_cleanStateSeq != 0;
+}
+
+void AnchorSession::HandleCleanStateRsp(int seq, uint32_t publishSeq, uint32_t error) {
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::CleanPublishState] RSP err: %u", error);
+    if (seq != m_cleanStateSeq) {
+        TV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::CleanPublishState] RSP SEQ MISMATCHED");
+        return;
+    }
+    m_cleanStateSeq = 0;
+    m_events.cleaned(publishSeq, error);
 }
 
 }  // namespace VUMO::AV

@@ -25,6 +25,7 @@ public:
             loggedIn;
         // The service wants a heartbeat from now on; 0 seconds: none.
         std::function<void(uint32_t seconds)> heartbeat;
+        std::function<void(uint32_t publishSeq, uint32_t error)> cleaned;
     };
 
     AnchorSession(LiveSession& session, LiveRequests& requests, Events events);
@@ -34,6 +35,10 @@ public:
                      const std::vector<PingServerResult>& speedTest);
     // True also with nothing to end.
     bool AnchorLogout(int stopFlag, const std::string& stopMessage);
+
+    // Asks the service to drop what it knows of our stream on a media server, which refuses it
+    // because of that. Only the latest question is answered.
+    bool CleanPublishState(const std::string& ip, uint32_t publishSeq);
 
     // A login made of URL templates, without the service. False: there are none.
     bool PretendToAnchorLogin(const std::string& streamID, int channelIndex);
@@ -59,13 +64,16 @@ private:
     int SendLogout(uint32_t liveID, const std::string& serviceStreamID, int stopFlag,
                    const std::string& stopMessage);
     void HandleAnchorLogoutRsp(int seq);
+    void HandleCleanStateRsp(int seq, uint32_t publishSeq, uint32_t error);
     void GiveUpLogin(int stopFlag, const std::string& stopMessage);
 
     LiveSession& m_session;
     LiveRequests& m_requests;
     const Events m_events;
-    LoginPtr m_login;     // whose answer is awaited
-    int m_logoutSeq = 0;  // of the logout whose answer is awaited
+    LoginPtr m_login;  // whose answer is awaited
+    // Of the requests whose answers are awaited.
+    int m_logoutSeq = 0;
+    int m_cleanStateSeq = 0;
     const std::shared_ptr<char> m_alive = std::make_shared<char>();
     std::map<int, std::shared_ptr<char>> m_pretended;  // by publish channel: outcome not told yet
 };

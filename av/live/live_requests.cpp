@@ -38,7 +38,7 @@ void ShowTransferError(std::string_view path, uint32_t error) {
         VerboseLog("Anchor Start Publish Error[%u]. Check Your Network!", error);
     else if (path == "/anchor/logout")
         VerboseLog("Anchor Logout Error[%u]. Check Your Network", error);
-    else
+    else if (IsHeartbeat(path))
         VerboseLog("Sync Data Error. Error[%u] Check Your Network", error);
 }
 
@@ -46,6 +46,7 @@ void ShowRefusal(std::string_view path, uint32_t code) {
     VerboseLog("%s Error. Error[%u]: %s",
                path == "/anchor/login"    ? "Anchor Start Publish"
                : path == "/anchor/logout" ? "Anchor Logout"
+               : path == "/stream/stop"   ? "Stop Publish Stream"
                                           : "Sync Data",
                code, ServiceErrorName(code));
 }

@@ -33,7 +33,7 @@ void DropUnplayable(VumoLiveStream& stream) {
 
 CVumoLiveShow::CVumoLiveShow(EngineOwner& engine, Pinger& pinger, LogUploader& logUploader)
     : m_engine(engine),
-      m_publishes(m_streamMgr.Anchor(), pinger),
+      m_publishes(m_streamMgr.Anchor(), pinger, [this] { return CanSwitchPublishLine(); }),
       m_charges([this] { return LookAtCharges(); }),
       m_logUploader(logUploader) {}
 
@@ -349,6 +349,24 @@ void CVumoLiveShow::OnLoginToPublishResult(uint32_t error, const std::string& us
            "[CVumoLiveShow::OnLoginToPublishResult], id(%s) or channel(%s) not match.",
            userID.c_str(), channelID.c_str());
     m_publishes.HandleLogin(kStateNotLoginError, {}, channelIndex);
+}
+
+void CVumoLiveShow::OnCleanPublishState(uint32_t publishSeq, uint32_t error) {
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::OnCleanPublishState] err: %u, publish seq: %u", error,
+           publishSeq);
+    m_publishes.HandleCleanPublishState(publishSeq, error);
+}
+
+// Plays were led to servers near those of the publish.
+bool CVumoLiveShow::CanSwitchPublishLine() const {
+    for (const auto& channel : m_playChannels) {
+        if (!channel->IsPlaying()) continue;
+        TV_LOG(ESYSLOG_ERROR,
+               "[CVumoLiveShow::CanSwitchPublishLineCallback], is playing stream: %s",
+               channel->GetStreamID().c_str());
+        return false;
+    }
+    return true;
 }
 
 }  // namespace VUMO::AV

@@ -65,6 +65,7 @@ private:
     void NotifyPlayEvent(const std::string& streamID, VumoAVAPIState state);
     void ResetChannels();
     ChargeSampler::Moment LookAtCharges() const;
+    bool CanSwitchPublishLine() const;
     bool IsCurrentLogin(const std::string& userID, const std::string& channelID) const;
 
     // Of the stream manager.
@@ -75,6 +76,7 @@ private:
                                const std::string& channelID) override;
     void OnSyncDataComplete(uint32_t error, const std::string& userID,
                             const std::string& channelID) override;
+    void OnCleanPublishState(uint32_t publishSeq, uint32_t error) override;
 
     EngineOwner& m_engine;
     CVumoLiveStreamMgr m_streamMgr;

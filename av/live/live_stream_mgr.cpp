@@ -27,7 +27,11 @@ CVumoLiveStreamMgr::CVumoLiveStreamMgr()
                     [this](auto&&... outcome) {
                         if (m_callback) m_callback->OnLoginToPublishResult(outcome...);
                     },
-                .heartbeat = [this](uint32_t seconds) { SetHeartBeatInterval(seconds); }}) {}
+                .heartbeat = [this](uint32_t seconds) { SetHeartBeatInterval(seconds); },
+                .cleaned =
+                    [this](uint32_t publishSeq, uint32_t error) {
+                        if (m_callback) m_callback->OnCleanPublishState(publishSeq, error);
+                    }}) {}
 
 void CVumoLiveStreamMgr::Init() {
     Reset();

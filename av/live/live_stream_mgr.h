@@ -32,6 +32,8 @@ public:
     // The stream list is as new as it gets, also after an error.
     virtual void OnSyncDataComplete(uint32_t error, const std::string& userID,
                                     const std::string& channelID) = 0;
+    // The service's answer to a publish that a media server refused.
+    virtual void OnCleanPublishState(uint32_t publishSeq, uint32_t error) = 0;
 
 protected:
     ~IVumoLiveStreamMgrCallback() = default;

@@ -34,6 +34,24 @@ std::string MakeStatisticsID(const std::string& streamID) {
     return streamID.substr(0, streamID.find('?')) + time;
 }
 
+constexpr int kRetryBegun = 3, kRetrySucceeded = 4, kTempDisconnected = 6;  // live events
+
+// Where others can play the published stream. The texts belong to the record.
+VumoStreamInfo Describe(const VumoLiveStream& stream) {
+    VumoStreamInfo info;
+    if (stream.streamAlias.size() < sizeof info.streamID)
+        stream.streamAlias.copy(info.streamID, sizeof info.streamID);
+    for (const ServerInfo& server : stream.cdnServers) {
+        VumoUrlList* const list = server.protocol == kProtocolRtmp  ? &info.rtmp
+                                  : server.protocol == kProtocolFlv ? &info.flv
+                                  : server.protocol == kProtocolHls ? &info.hls
+                                                                    : nullptr;
+        if (list && !server.url.empty() && list->count < std::size(list->urls))
+            list->urls[list->count++] = server.url.c_str();
+    }
+    return info;
+}
+
 std::vector<TaskMsg> PublishSettings() {
     const Setting& setting = GetSetting();
     return {{"hwa", setting.hardwareEncode.Get()},
@@ -47,12 +65,12 @@ std::vector<TaskMsg> PublishSettings() {
 
 }  // namespace
 
-PublishChannel::PublishChannel(int channelIndex, Stopped stopped)
+PublishChannel::PublishChannel(int channelIndex, Callbacks callbacks)
     : m_index(channelIndex),
-      m_stopped(std::move(stopped)),
+      m_callbacks(std::move(callbacks)),
       m_info(channelIndex),
       m_addresses(m_info),
-      m_retry(*this) {
+      m_retry(*this, m_callbacks.canSwitchPublishLine) {
     m_info.resolver = GetKnownLines;
 }
 
@@ -99,7 +117,7 @@ bool PublishChannel::PublishStream(const AnchorPublishInfo& publish, uint32_t lo
         TV_LOG(ESYSLOG_ERROR, "[PublishChannel::PublishStream], %s", reason.c_str());
         const Request request = m_request;
         End(kStateCreateStreamError, reason);
-        m_stopped(m_index, 0, "", false);
+        m_callbacks.stopped(m_index, 0, "", false);
         NotifyPublishState(kStateCreateStreamError, request.streamID, request.seq);
         return false;
     }
@@ -136,6 +154,7 @@ void PublishChannel::DoPublish() {
                             {"UltraPublishUrl", ultraUrl},
                             {"UltraSrcIPCount", ultraServers},
                             {"UltraSrcPortCount", ultraServers}});
+    m_info.MoveToNextLine();
     collector.SetTaskEvent(m_info.eventSeq, "StartingEngine");
     SetPublishState(PublishChannelState::StartingEngine);
 
@@ -161,22 +180,89 @@ void PublishChannel::SetCustomPublishTarget(const std::string& url) {
     m_customTarget = url;
 }
 
-// --- The network ---
+// --- While it is sent ---
 
 bool PublishChannel::IsSending() const {
     return m_state == PublishChannelState::StartingEngine ||
+           m_state == PublishChannelState::Started ||
            m_state == PublishChannelState::WaitingNetworkRecover;
+}
+
+void PublishChannel::HandlePublishSuccess() {
+    if (m_state != PublishChannelState::StartingEngine) return;
+    SetPublishState(PublishChannelState::Started);
+    if (std::exchange(m_info.bHasNotifyStarted, true)) return NotifyLiveEvent(kRetrySucceeded);
+    AddPublishTaskEvent("PublishBegin");
+    NotifyPublishState(kStateBegin, m_request.streamID, m_request.seq);
+}
+
+void PublishChannel::RepeatBegin(int seq) const {
+    if (m_state == PublishChannelState::Started)
+        NotifyPublishState(kStateBegin, m_request.streamID, seq);
 }
 
 void PublishChannel::HandleNetworkLost() {
     AddPublishTaskEvent("WaitingNetworkRecover");
     ++m_info.veSeq;
     SetPublishState(PublishChannelState::WaitingNetworkRecover);
+    NotifyLiveEvent(kTempDisconnected);
 }
 
-void PublishChannel::Resend() {
-    AddPublishTaskEvent("NetworkRecovered");
+void PublishChannel::Resend(bool currentLine) {
+    TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::RetrySend], chnIdx: %d, current line: %s", m_index,
+           BoolToString(currentLine));
+    if (m_state == PublishChannelState::Ended) {
+        TV_LOG(ESYSLOG_ERROR, "[PublishChannel::RetrySend], PUBLISH STATE: %s", Name(m_state));
+        return;
+    }
     SetPublishState(PublishChannelState::StartingEngine);
+    NotifyLiveEvent(kRetryBegun);
+    TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::RetrySend] retry started");
+}
+
+bool PublishChannel::CleanPublishState() {
+    const UrlInfo* const url = m_info.GetCurrentUrlInfo();
+    if (!url || !url->isUltra ||
+        !m_callbacks.cleanPublishState(m_info.GetCurrentIPInfo().ip, m_info.eventSeq))
+        return false;
+    SetPublishState(PublishChannelState::WaitingCleanState);
+    AddPublishTaskEvent("CleanPublishState");
+    TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::HandlePublishError] waiting clean publish state");
+    NotifyLiveEvent(kTempDisconnected);
+    return true;
+}
+
+void PublishChannel::HandleCleanPublishState(uint32_t eventSeq, uint32_t error) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "[PublishChannel::HandleCleanPublishState] err: %u, pulish state: %s, publish seq: %u, "
+           "callback seq: %u",
+           error, Name(m_state), m_info.eventSeq, eventSeq);
+    if (m_state != PublishChannelState::WaitingCleanState || eventSeq != m_info.eventSeq) return;
+    GetDataCollector().SetTaskEvent(eventSeq, "OnCleanPublishState", {{"error", error}});
+    if (error == 0) {
+        AddPublishTaskEvent("StartingEngine");
+        SetPublishState(PublishChannelState::StartingEngine);
+        return NotifyLiveEvent(kRetryBegun);
+    }
+    const Request request = m_request;
+    VerboseLog("PublishStream BadName. Check streamID(%s) whether is Publishing",
+               request.streamID.c_str());
+    Cancel(kStatePublishBadNameError, "PUBLISH_BAD_NAME_ERROR");
+    NotifyPublishState(kStatePublishBadNameError, request.streamID, request.seq);
+}
+
+void PublishChannel::NotifyLiveEvent(int event) const {
+    TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::NotifyLiveEvent], chnIdx: %d, streamID: %s, type: %s",
+           m_index, LogUrl(m_request.streamID).c_str(), LiveEventName(event));
+    if (!m_info.bHasNotifyStarted) {
+        TV_LOG(ESYSLOG_WARNING,
+               "[PublishChannel::NotifyLiveEvent] Has Not Notify Started, Will Not Notify Publish "
+               "Live Event");
+        return;
+    }
+    const std::string streamID = m_request.streamID;  // the callback may end the publish
+    EventInfo info{.count = 1, .keys = {"StreamID"}, .values = {streamID.c_str()}};
+    GetCallbackCenter().OnOrbexEvent(event, &info);
 }
 
 // --- End ---
@@ -194,7 +280,7 @@ void PublishChannel::StopPublish(int flag, const std::string& message, VumoAVAPI
                                          {"error", unsigned(state)},
                                          {"result", LiveStateName(state)}});
         End(state == kStateEnd ? 0 : state, "");
-        m_stopped(m_index, flag, message, true);
+        m_callbacks.stopped(m_index, flag, message, true);
     }
     // Last: the application may start another publish inside.
     NotifyPublishState(state, request.streamID, request.seq);
@@ -203,7 +289,7 @@ void PublishChannel::StopPublish(int flag, const std::string& message, VumoAVAPI
 void PublishChannel::Cancel(int error, const std::string& reason) {
     if (!m_isOpen) return;
     End(error, reason);
-    m_stopped(m_index, 0, "", true);
+    m_callbacks.stopped(m_index, 0, "", true);
 }
 
 void PublishChannel::Logout() {
@@ -232,8 +318,11 @@ void PublishChannel::NotifyPublishState(VumoAVAPIState state, const std::string&
                                         int seq) const {
     TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::NotifyPublishEvent] %s, %s", LogUrl(streamID).c_str(),
            LiveStateName(state));
+    // Copies: the application may end the publish inside.
+    const VumoLiveStream play = state == kStateBegin ? m_info.publishInfo.play : VumoLiveStream{};
+    const std::string name = streamID;
     GetCallbackCenter().OnPublishStateUpdate(GetSetting().GetUserID().c_str(), m_channelID.c_str(),
-                                             state, streamID.c_str(), {}, seq,
+                                             state, name.c_str(), Describe(play), seq,
                                              PublishChannelIndex(m_index));
 }
 

@@ -2,7 +2,8 @@
 // the statistics and every outcome to the application.
 //
 // The engine can't publish: once its servers are found, a publish stays in the state StartingEngine
-// until it is stopped, and the application never hears that it has begun. On "mt".
+// until it is stopped, and the application never hears that it has begun. An engine that can would
+// tell HandlePublishSuccess() and HandlePublishError(). On "mt".
 #pragma once
 
 #include <cstdint>
@@ -18,9 +19,11 @@ namespace VUMO::AV {
 
 enum class PublishChannelState : int {
     Ended = 0,
+    WaitingCleanState = 1,  // a media server still knows the stream of another session
     WaitingNetworkRecover = 2,
     WaitingDnsQuery = 3,
     StartingEngine = 4,
+    Started = 5,
 };
 
 class PublishChannel : private CPublishRetryStrategy::IPublishDelegate {
@@ -31,11 +34,17 @@ public:
         int flag = 0;  // 4: only the content network, 2: only low-latency servers
         int seq = 0;   // the application's, returned with every report
     };
-    // A publish has ended. Told before the application hears of it.
-    using Stopped = std::function<void(int channelIndex, int flag, const std::string& message,
-                                       bool isLoggedIn)>;
+    struct Callbacks {
+        // A publish has ended. Told before the application hears of it.
+        std::function<void(int channelIndex, int flag, const std::string& message, bool isLoggedIn)>
+            stopped;
+        // Asks the service to make a media server forget the stream; HandleCleanPublishState()
+        // brings the answer. False: it isn't asked.
+        std::function<bool(const std::string& ip, uint32_t eventSeq)> cleanPublishState;
+        std::function<bool()> canSwitchPublishLine;
+    };
 
-    PublishChannel(int channelIndex, Stopped stopped);
+    PublishChannel(int channelIndex, Callbacks callbacks);
 
     // Opens a publish, in place of one that waits for its login; its servers come with
     // PublishStream().
@@ -44,6 +53,13 @@ public:
     bool PublishStream(const AnchorPublishInfo& publish, uint32_t loginError);
     // Whether the stream is the one that is being published. Without an ID any is, on channel 0.
     bool IsSameStream(const std::string& streamID) const;
+    // For another request of the same stream, if it has begun.
+    void RepeatBegin(int seq) const;
+
+    // Reports of the engine.
+    void HandlePublishSuccess();
+    void HandlePublishError() { m_retry.HandlePublishError(); }
+    void HandleCleanPublishState(uint32_t eventSeq, uint32_t error);
 
     // Ends the publish and tells the application, also when there was none.
     void StopPublish(int flag, const std::string& message, VumoAVAPIState state);
@@ -63,15 +79,18 @@ public:
 private:
     bool IsSending() const override;
     void HandleNetworkLost() override;
-    void Resend() override;
+    void HandleNetworkRecovered() override { AddPublishTaskEvent("NetworkRecovered"); }
+    bool CleanPublishState() override;
+    void Resend(bool currentLine) override;
 
     void DoPublish();
     void End(int error, const std::string& reason);
     void SetPublishState(PublishChannelState state);
+    void NotifyLiveEvent(int event) const;  // none before the publish has begun
     void Reset();
 
     const int m_index;
-    const Stopped m_stopped;
+    const Callbacks m_callbacks;
     PublishStreamInfo m_info;
     StreamAddresses m_addresses;
     CPublishRetryStrategy m_retry;

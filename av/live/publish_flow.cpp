@@ -22,8 +22,8 @@ constexpr int kDuplicated = 2;
 
 }  // namespace
 
-PublishFlow::PublishFlow(AnchorSession& anchor, Pinger& pinger)
-    : m_anchor(anchor), m_pinger(pinger) {}
+PublishFlow::PublishFlow(AnchorSession& anchor, Pinger& pinger, std::function<bool()> canSwitchLine)
+    : m_anchor(anchor), m_pinger(pinger), m_canSwitchLine(std::move(canSwitchLine)) {}
 
 void PublishFlow::Init() {
     if (!m_slots.empty()) return;
@@ -32,7 +32,12 @@ void PublishFlow::Init() {
         m_anchor.ForgetLogin(index);
         if (isLoggedIn && index == kMainChannel) m_anchor.AnchorLogout(flag, message);
     };
-    for (int i = 0; i < kChannelCount; ++i) m_slots.push_back(std::make_unique<Slot>(i, stopped));
+    const PublishChannel::Callbacks callbacks{
+        .stopped = stopped,
+        .cleanPublishState = [this](auto& ip,
+                                    uint32_t seq) { return m_anchor.CleanPublishState(ip, seq); },
+        .canSwitchPublishLine = m_canSwitchLine};
+    for (int i = 0; i < kChannelCount; ++i) m_slots.push_back(std::make_unique<Slot>(i, callbacks));
     GetAVSignals().SpeedTestDidComplete.connect(this, &PublishFlow::HandleSpeedTestDidComplete);
 }
 
@@ -79,7 +84,10 @@ bool PublishFlow::StartPublishing(const PublishChannel::Request& request, int in
                                    LogUrl(slot->channel.GetRequest().streamID) +
                                    ", new streamID: " + LogUrl(request.streamID);
         TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::CheckIfNeedToPublish], %s", reason.c_str());
-        if (slot->channel.IsSameStream(request.streamID)) return true;
+        if (slot->channel.IsSameStream(request.streamID)) {
+            slot->channel.RepeatBegin(request.seq);
+            return true;
+        }
         slot->channel.Cancel(kDuplicated, reason);
     }
     slot->channel.InitPublishInfo(request, channelID);
@@ -153,6 +161,12 @@ void PublishFlow::HandleLogin(uint32_t error, const AnchorPublishInfo& publish, 
     if (!slot || slot->state != PrePublishState::StartingConnection) return;
     SetState(*slot, PrePublishState::Started);
     slot->channel.PublishStream(publish, error);
+}
+
+// Each channel knows whether it has asked.
+void PublishFlow::HandleCleanPublishState(uint32_t publishSeq, uint32_t error) {
+    for (size_t i = 0; i < m_slots.size(); ++i)
+        m_slots[i]->channel.HandleCleanPublishState(publishSeq, error);
 }
 
 void PublishFlow::SetCustomPublishTarget(int index, const std::string& url) {

@@ -2,6 +2,7 @@
 // the user in as anchor, and gives what that brings to the publish channel. On "mt".
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -15,7 +16,7 @@ namespace VUMO::AV {
 
 class PublishFlow : public has_slots {
 public:
-    PublishFlow(AnchorSession& anchor, Pinger& pinger);
+    PublishFlow(AnchorSession& anchor, Pinger& pinger, std::function<bool()> canSwitchLine);
 
     void Init();
     void Uninit();
@@ -31,6 +32,8 @@ public:
     void HandleDisconnected();  // the service has lost the user
     void HandleLogin(uint32_t error, const AnchorPublishInfo& publish, int index);
 
+    void HandleCleanPublishState(uint32_t publishSeq, uint32_t error);
+
     // Servers that publishes were led to, as a hint for plays.
     StreamAddresses::Servers GetKnownServers() const;
 
@@ -42,8 +45,8 @@ private:
         Started = 3,
     };
     struct Slot {
-        explicit Slot(int index, PublishChannel::Stopped stopped)
-            : channel(index, std::move(stopped)) {}
+        Slot(int index, PublishChannel::Callbacks callbacks)
+            : channel(index, std::move(callbacks)) {}
         PublishChannel channel;
         PrePublishState state = PrePublishState::Ended;
     };
@@ -58,6 +61,7 @@ private:
 
     AnchorSession& m_anchor;
     Pinger& m_pinger;
+    const std::function<bool()> m_canSwitchLine;
     std::vector<std::unique_ptr<Slot>> m_slots;  // by publish channel
     const std::shared_ptr<char> m_alive = std::make_shared<char>();
 };

@@ -1,5 +1,7 @@
 #include "av/live/publish_retry.h"
 
+#include <utility>
+
 #include "av/settings/av_context.h"
 #include "av/settings/av_signals.h"
 #include "base/log.h"
@@ -13,18 +15,35 @@ constexpr char kTag[] = "RetryStrategy";
 
 }  // namespace
 
-CPublishRetryStrategy::CPublishRetryStrategy(IPublishDelegate& delegate) : m_delegate(delegate) {
+CPublishRetryStrategy::CPublishRetryStrategy(IPublishDelegate& delegate,
+                                             std::function<bool()> canSwitchLine)
+    : m_delegate(delegate), m_canSwitchLine(std::move(canSwitchLine)) {
     GetAVSignals().NetTypeDidChange.connect(this, &CPublishRetryStrategy::HandleNetTypeDidChange);
+}
+
+void CPublishRetryStrategy::HandlePublishError() {
+    if (!m_delegate.CleanPublishState()) RetryPublish(!m_canSwitchLine());
+}
+
+void CPublishRetryStrategy::RetryPublish(bool currentLine) {
+    TV_LOG(ESYSLOG_NOTICE, "[CPublishRetryStrategy::RetryPublish] bRetryCurrentLine:%s",
+           BoolToString(currentLine));
+    m_delegate.Resend(currentLine);
 }
 
 void CPublishRetryStrategy::HandleNetTypeDidChange(int netType) {
     if (!m_delegate.IsSending()) return;
     TV_LOG(ESYSLOG_NOTICE, "[CPublishRetryStrategy::HandleNetTypeDidChange] current type: %s",
            NetTypeName(netType));
-    if (netType == kNetNone)
-        m_delegate.HandleNetworkLost();
-    else
-        m_delegate.Resend();
+    if (netType == kNetNone) {
+        TV_LOG(ESYSLOG_WARNING,
+               "[CPublishRetryStrategy::HandleNetTypeDidChange] network is down, stop ve send");
+        return m_delegate.HandleNetworkLost();
+    }
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CPublishRetryStrategy::HandleNetTypeDidChange] network is recovered, retry send");
+    m_delegate.HandleNetworkRecovered();
+    RetryPublish(true);
 }
 
 }  // namespace VUMO::AV

@@ -12,7 +12,8 @@ namespace standin {
 
 LiveService::LiveService(HttpTable& http, const Secrets& secrets)
     : m_http(http), m_secrets(secrets) {
-    for (const char* path : {"/hb/get", "/anchor/hb", "/anchor/login", "/anchor/logout"})
+    for (const char* path :
+         {"/hb/get", "/anchor/hb", "/anchor/login", "/anchor/logout", "/stream/stop"})
         http.On("POST", path, [this](const Request& request) { return Serve(request); });
 }
 

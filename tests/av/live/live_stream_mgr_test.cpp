@@ -18,6 +18,10 @@ struct Results : IVumoLiveStreamMgrCallback {
     }
     void OnSyncDataComplete(uint32_t, const std::string&, const std::string&) override { ++syncs; }
 
+    void OnCleanPublishState(uint32_t publishSeq, uint32_t error) override {
+        text += "clean " + std::to_string(publishSeq) + " " + std::to_string(error) + "; ";
+    }
+
     std::string text;
     int syncs = 0;
 };
@@ -69,7 +73,20 @@ TEST(LiveStreamMgr, AnchorLogsInKeepsAliveAndLogsOut) {
     onMain([&] { mgr->SyncData(true); });
     EXPECT_TRUE(waitFor([&] { return results.syncs == 11; }));
 
-    onMain([&] { EXPECT_TRUE(mgr->Anchor().AnchorLogout(0, "")); });
+    results.text.clear();
+    onMain([&] {
+        EXPECT_TRUE(mgr->Anchor().CleanPublishState("10.0.0.1", 3));
+        EXPECT_TRUE(mgr->Anchor().CleanPublishState("10.0.0.2", 4));
+    });
+    EXPECT_TRUE(waitFor([&] { return results.text == "clean 4 0; "; })) << results.text;
+    const std::string clean = service.Requests("/stream/stop").back();
+    for (const char* member : {R"("ip":"10.0.0.)", R"("stream_id":"mine")"})
+        EXPECT_NE(clean.find(member), std::string::npos) << clean;
+
+    onMain([&] {
+        EXPECT_TRUE(mgr->Anchor().AnchorLogout(0, ""));
+        EXPECT_FALSE(mgr->Anchor().CleanPublishState("10.0.0.1", 5)) << "no anchor any more";
+    });
     EXPECT_TRUE(waitFor([&] { return service.Requests("/anchor/logout").size() == 1; }));
     const std::string logout = service.Requests("/anchor/logout")[0];
     EXPECT_NE(logout.find(R"("live_id":7)"), std::string::npos) << logout;
