@@ -17,6 +17,11 @@ bool IsAac(int codecId) {
     return codecId == CAudioEncoder::kAac || codecId == CAudioEncoder::kHeAac;
 }
 
+bool HasPictures(const RecordSettings& settings) {
+    return settings.streams & kStreamVideo && settings.type != MuxType::Mp3 &&
+           settings.type != MuxType::Aac;
+}
+
 }  // namespace
 
 CMixChannel::CMixChannel(CEngineReceivers& receivers) : m_target(kChannel, receivers, *this) {
@@ -128,7 +133,7 @@ void CMixChannel::StartFeed(const RecordSettings& settings) {
     if (settings.attachMp3) StartAttachedMp3(settings.path);
     if (settings.soundLevels) m_soundLevels.Open(settings.path);
     SetRecordRunning(true);  // the one before may have ended while it was paused
-    m_videoMix.StartDisplay();
+    if (HasPictures(settings)) m_videoMix.StartDisplay();
     m_audioEncoder.ActiveStream(true);
 }
 

@@ -39,7 +39,6 @@ inline constexpr TextKey kAudioProfile{"audio_profile", "high"};  // medium, low
 inline constexpr IntKey kAudioEncoderBitrate{"audio_encoder_bitrate", 48000};
 inline constexpr IntKey kAudioEncoderSampleRate{"audio_encoder_fs", 44100};
 inline constexpr TextKey kAppName{"app_name", ""};
-inline constexpr BoolKey kAlwaysMixVideo{"always_mix_video", false};
 
 // Records.
 inline constexpr IntKey kMuxerWriteLimit{"muxer_write_limit", 0};  // bytes; 0: the muxer's own

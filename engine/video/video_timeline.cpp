@@ -10,8 +10,8 @@ constexpr int64_t kMs = 10000;
 constexpr int64_t kFrame = 666666;
 constexpr int64_t kLargestStep = 4000 * kMs;  // of the time stamps
 constexpr int64_t kTooEarly = 10000 * kMs;
-// A picture is decoded and mixed before it is seen.
-constexpr int64_t kAheadOfAudio = 10 * kMs;
+// A picture is decoded and then waits up to 80 ms for its turn in the mix.
+constexpr int64_t kAheadOfAudio = 30 * kMs;
 
 constexpr int64_t kFarOff = 200 * kMs;
 constexpr int64_t kUnrelated = 4000 * kMs;

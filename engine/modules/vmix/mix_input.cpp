@@ -31,12 +31,9 @@ int CMixInput::OnFrame(MediaFrame& frame) {
     // Decoders pass encoded frames on as well.
     const bool isPicture = (frame.flags & kFrameFormat) && frame.format.codec == kPictureI420;
     if (!isPicture || frame.planes[0].length < 1) return 0;
-    MediaFrame former;  // given back outside the lock
     std::lock_guard lock(m_mutex);
-    former = std::move(m_picture);
-    if (!m_picture.blockPool) m_picture.blockPool = CDataBlockPool::Create();
     m_fillColor.reset();
-    return m_picture.CopyFrom(&frame);
+    return m_pictures.Push(frame, m_clock.Now());
 }
 
 int CMixInput::OnCommand(const ModuleCommand& command) {
@@ -55,24 +52,19 @@ void CMixInput::OnCameraOff() {
     m_fillColor = input.fillColor;
 }
 
-bool CMixInput::HasPicture() const {
-    std::lock_guard lock(m_mutex);
-    return m_picture.planes[0].data != nullptr;
-}
-
 void CMixInput::Clear() {
     std::lock_guard lock(m_mutex);
-    m_picture.Reset();
+    m_pictures.Clear();
     m_fillColor.reset();
 }
 
-void CMixInput::Draw(const InputLayout& layout, CCanvas& canvas) {
+void CMixInput::Draw(int64_t time, const InputLayout& layout, CCanvas& canvas) {
     if (layout.rect.IsEmpty()) return;
     MediaFrame latest;
     std::optional<YuvColor> fillColor;
     {
         std::lock_guard lock(m_mutex);
-        if (m_picture.planes[0].data) latest.CopyFrom(&m_picture);
+        if (MediaFrame* chosen = m_pictures.Choose(time)) latest.CopyFrom(chosen);
         fillColor = m_fillColor;
     }
     const bool hasPicture = latest.planes[0].data != nullptr;

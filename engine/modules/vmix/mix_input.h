@@ -6,20 +6,23 @@
 #include "engine/framework/module_base.h"
 #include "engine/modules/vmix/canvas.h"
 #include "engine/modules/vmix/layout.h"
+#include "engine/modules/vmix/mix_clock.h"
+#include "engine/modules/vmix/picture_queue.h"
 
 namespace AVE {
 
-// One input of the video mixer: keeps the latest picture of its stream, and draws it where the
-// layout says. Its pin runs on the decoder's thread, Draw on the composition's.
+// One input of the video mixer: takes the pictures of its stream, and draws the one whose turn it
+// is where the layout says. Its pin runs on the decoder's thread, Draw on the composition's.
 class CMixInput {
 public:
-    CMixInput(int channel, const CLayout& layout) : m_channel(channel), m_layout(layout) {}
+    CMixInput(int channel, const CLayout& layout, const CMixClock& clock)
+        : m_channel(channel), m_layout(layout), m_clock(clock) {}
 
     ModulePin Pin();
-    bool HasPicture() const;
     // Shows nothing, or its background, until the next picture.
     void Clear();
-    void Draw(const InputLayout& layout, CCanvas& canvas);
+    // Into the mix's picture for that time of its clock.
+    void Draw(int64_t time, const InputLayout& layout, CCanvas& canvas);
 
 private:
     int OnFrame(MediaFrame& frame);
@@ -28,9 +31,10 @@ private:
 
     const int m_channel;
     const CLayout& m_layout;
+    const CMixClock& m_clock;
 
-    mutable std::mutex m_mutex;           // guards what follows
-    MediaFrame m_picture;                 // without payload: none
+    std::mutex m_mutex;  // guards what follows
+    CPictureQueue m_pictures;
     std::optional<YuvColor> m_fillColor;  // shown in the picture's place
 };
 

@@ -13,6 +13,7 @@ namespace {
 constexpr int64_t kEarly = 100000;  // half a tick before its time a frame counts as due
 constexpr int kTimecodeMargin = 20;
 constexpr size_t kMaxWaiting = 5;  // more would keep an overloaded machine from new pictures
+constexpr size_t kMaxDrawnLate = 2;
 
 int InputCount() {
     return std::max(GetEngineConfig().Get(config::kMaxChannels), 0) + 4;
@@ -30,10 +31,10 @@ void DrawTimecode(CTimecode& timecode, CCanvas& canvas) {
 CVMix::CVMix()
     : CModuleBase("vmix"),
       m_layout(InputCount()),
-      m_alwaysOutput(GetEngineConfig().Get(config::kAlwaysMixVideo)),
-      m_composeTask(m_worker.AddTask("video_mix", [this] { ComposeFrame(); })) {
+      m_composeTask(m_worker.AddTask("video_mix", [this] { ComposeDue(); })) {
     const int count = static_cast<int>(m_layout.Current()->inputs.size());
-    for (int i = 0; i < count; ++i) m_inputs.push_back(std::make_unique<CMixInput>(i, m_layout));
+    for (int i = 0; i < count; ++i)
+        m_inputs.push_back(std::make_unique<CMixInput>(i, m_layout, m_clock));
 }
 
 int CVMix::SetFps(int fps) {
@@ -77,7 +78,6 @@ void CVMix::StartDisplay() {
     std::lock_guard lock(m_displayMutex);
     m_sendFormat = true;
     if (m_displaying) return;
-    m_hasBegun = false;
     m_picture = {};
     {
         std::lock_guard dueLock(m_dueMutex);
@@ -94,11 +94,12 @@ void CVMix::StopDisplay() {
 }
 
 int CVMix::OnVideoTick(int64_t clock) {
-    if (!m_displaying || !IsDue(clock) || !HasOutput()) return 0;
+    m_clock.Tick(clock);
+    if (!m_displaying || !IsDue(clock)) return 0;
     {
         std::lock_guard lock(m_dueMutex);
         if (m_due.size() == kMaxWaiting) m_due.erase(m_due.begin());
-        m_due.push_back(clock);
+        m_due.push_back({clock, clock - m_carry});
     }
     m_worker.Notify(m_composeTask);
     return 0;
@@ -115,31 +116,28 @@ bool CVMix::IsDue(int64_t clock) {
     return true;
 }
 
-bool CVMix::HasOutput() const {
-    return m_hasBegun || m_alwaysOutput || m_layout.Current()->timecode ||
-           std::ranges::any_of(m_inputs, [](const auto& input) { return input->HasPicture(); });
-}
-
-void CVMix::ComposeFrame() {
-    std::vector<int64_t> due;
+void CVMix::ComposeDue() {
+    std::vector<Due> due;
     {
         std::lock_guard lock(m_dueMutex);
         due.swap(m_due);
     }
-    if (due.empty()) return;
-    const int64_t now = due.back();
-    due.pop_back();
+    // The encoder works on this thread, and an old picture costs it little.
+    for (size_t left = due.size(); const auto& [clock, time] : due) {
+        const bool isFarBehind = left-- > kMaxDrawnLate;
+        if (isFarBehind && m_picture.planes[0].data)
+            Send(clock);
+        else
+            Compose(clock, time);
+    }
+}
 
+void CVMix::Compose(int64_t clock, int64_t time) {
     const auto layout = m_layout.Current();
     MediaFrame picture(m_pool.Blocks());
     if (AllocPicture(picture, kPictureI420, layout->width, layout->height) != 0) return;
-    Draw(*layout, picture);
-    // The encoder works on this thread. What was due meanwhile shows what was there before. It goes
-    // out after the drawing: the new picture has to show the time at which it is due.
-    if (m_hasBegun)
-        for (const int64_t missed : due) Send(missed);
+    Draw(*layout, time, picture);
     m_picture = std::move(picture);
-    m_hasBegun = true;
 
     const bool isNewSize =
         m_sentFormat.width != layout->width || m_sentFormat.height != layout->height;
@@ -151,7 +149,7 @@ void CVMix::ComposeFrame() {
         m_sentInfo = layout->info;
         if (m_sentInfo && m_layoutInfoSink) m_layoutInfoSink(*m_sentInfo);
     }
-    Send(now);
+    Send(clock);
 }
 
 void CVMix::Send(int64_t clock) {
@@ -160,13 +158,13 @@ void CVMix::Send(int64_t clock) {
     m_output.Send(m_picture);
 }
 
-void CVMix::Draw(const MixLayout& layout, MediaFrame& picture) {
+void CVMix::Draw(const MixLayout& layout, int64_t time, MediaFrame& picture) {
     CCanvas canvas(picture);
     if (layout.background)
         canvas.Draw(layout.background->picture, canvas.Area(), canvas.Area());
     else
         canvas.Fill(canvas.Area(), layout.color);
-    for (const int input : layout.order) m_inputs[input]->Draw(layout.inputs[input], canvas);
+    for (const int input : layout.order) m_inputs[input]->Draw(time, layout.inputs[input], canvas);
     if (layout.waterMark)
         canvas.Blend(*layout.waterMark, layout.waterMarkLeft, layout.waterMarkTop, canvas.Area());
     if (layout.timecode) DrawTimecode(*layout.timecode, canvas);

@@ -20,9 +20,8 @@ namespace AVE {
 // whenever their size changes.
 //
 // The engine's clock paces it. It composes and sends on its own thread "video_mix_disp", between
-// StartDisplay and StopDisplay: from the first picture of any input on, or at once with
-// SetAlwaysOutput or a timecode. When that thread is late, the last picture stands in for those
-// that it missed, up to a few: the rate stays.
+// StartDisplay and StopDisplay, whether inputs have pictures or not. When that thread falls behind,
+// the last picture stands in for those that it missed, up to a few: the rate stays.
 class CVMix : public CModuleBase {
 public:
     static constexpr int kMinFps = 2;
@@ -38,8 +37,6 @@ public:
     // While the engine stands. Returns the rate that holds, between the limits above: encoder and
     // clock centre need the same.
     int SetFps(int fps);
-    // On any thread. Begins as "always_mix_video" of the configuration says.
-    void SetAlwaysOutput(bool always) { m_alwaysOutput = always; }
     // Gets what CLayout::SetLayoutInfo was given, once, ahead of the next picture and on the same
     // thread. Before StartDisplay.
     void SetLayoutInfoSink(MemberDelegate<void(const std::vector<uint8_t>&)> sink);
@@ -58,16 +55,16 @@ public:
 private:
     int OnVideoTick(int64_t clock);
     bool IsDue(int64_t clock);
-    bool HasOutput() const;
-    void ComposeFrame();
+    void ComposeDue();
+    void Compose(int64_t clock, int64_t time);
     void Send(int64_t clock);
-    void Draw(const MixLayout& layout, MediaFrame& picture);
+    void Draw(const MixLayout& layout, int64_t time, MediaFrame& picture);
 
     CLayout m_layout;
+    CMixClock m_clock;
     std::vector<std::unique_ptr<CMixInput>> m_inputs;
     ModulePin m_output;
     MemberDelegate<void(const std::vector<uint8_t>&)> m_layoutInfoSink;
-    std::atomic<bool> m_alwaysOutput;
 
     // Of the thread that ticks. Units of 100 ns.
     int64_t m_framePeriod = 10000000 / 15;
@@ -80,8 +77,12 @@ private:
     CWorkerLoop m_worker;
     int m_composeTask;
 
+    struct Due {
+        int64_t clock;  // of the tick
+        int64_t time;   // without the tick's distance from the frame rate
+    };
     std::mutex m_dueMutex;
-    std::vector<int64_t> m_due;  // ticks whose pictures have not been sent
+    std::vector<Due> m_due;  // pictures that have not been sent
 
     // Of "video_mix_disp".
     CDataBufferPool m_pool;
@@ -89,7 +90,6 @@ private:
     MediaFormat m_sentFormat;
     std::shared_ptr<const std::vector<uint8_t>> m_sentInfo;
     std::atomic<bool> m_sendFormat{true};
-    std::atomic<bool> m_hasBegun{false};  // once there was a picture, they come at their rate
 };
 
 }  // namespace AVE

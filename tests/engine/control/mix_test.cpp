@@ -90,6 +90,26 @@ TEST_F(EngineTest, MixesStreamsOfEveryKindIntoOneFile) {
             << line;
 }
 
+// Players stumble over a file whose pictures come late.
+TEST_F(EngineTest, MixWithoutInputsShowsItsBackgroundFromTheBeginning) {
+    const test::TempDir dir;
+    const auto path = dir.File("mix.mp4");
+    auto& layout = m_engine->Layout();
+    layout.LockMix();
+    layout.SetCanvasSize(640, 360);
+    layout.SetCanvasColor(255, 0, 0);
+    layout.UnlockMix();
+    ASSERT_EQ(m_engine->Start(EngineMode::MixAndRecord), 0);
+    EXPECT_EQ(m_engine->StartRecord(kMixedChannel, {.path = path}), 0);
+    EXPECT_TRUE(WaitForRecordedTime(kMixedChannel, 2000));
+    EXPECT_EQ(m_engine->StopRecord(kMixedChannel), 0);
+    const auto packets = test::ProbePackets(path);
+    const auto first = std::ranges::find(packets, true, &test::Packet::video);
+    ASSERT_NE(first, packets.end());
+    EXPECT_LT(first->ptsMs, 150);
+    EXPECT_EQ(ColorAt(path, 100, 100), "red");
+}
+
 // The separate sound's codec decides, whatever the path's extension says.
 TEST_F(EngineTest, MixedSoundFitsItsFile) {
     const test::TempDir dir;

@@ -103,7 +103,7 @@ TEST_F(VideoDeJitter, KeepsStepWithTheSound) {
         double steadyFrom = c.audioDelayMs + 2000;
         onFrame = [&](int64_t time) {
             if (live() < steadyFrom) return;
-            const double ahead = double(time) - (live() - c.audioDelayMs) * c.audioSpeed - 10;
+            const double ahead = double(time) - (live() - c.audioDelayMs) * c.audioSpeed - 30;
             worst = std::max(worst, std::abs(ahead));
             sum += ahead;
             ++count;

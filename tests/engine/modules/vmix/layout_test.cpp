@@ -18,8 +18,6 @@ constexpr LabelColors kWhiteOnBlue{{255, 255, 255}, {0, 0, 255}, 255};
 
 class Layout : public Mixer {
 protected:
-    Layout() { mixer.SetAlwaysOutput(true); }
-
     // A picture file of one colour, R, G, B and alpha.
     std::string PictureFile(const std::string& name, int width, int height,
                             const std::array<uint8_t, 4>& color) {
@@ -268,7 +266,6 @@ TEST_F(Layout, LabelWithoutASizeGetsAReadableOne) {
 }
 
 TEST_F(Layout, TimecodeStandsAtTheTopRight) {
-    mixer.SetAlwaysOutput(false);
     EXPECT_EQ(layout.SetLayoutTimecode(200, 20, 0), -1) << "no font";
     layout.SetFontFile(kFont);
     EXPECT_EQ(layout.SetLayoutTimecode(200, 21, 0), 0);

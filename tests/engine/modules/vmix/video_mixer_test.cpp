@@ -12,20 +12,12 @@ namespace {
 
 class VideoMixer : public Mixer {};
 
-TEST_F(VideoMixer, SendsFromTheFirstPictureOnAndThenKeepsItsRate) {
-    Tick(100);
-    Tick(100);
+TEST_F(VideoMixer, ShowsTheBackgroundWithoutInputs) {
+    EXPECT_TRUE(Near(PixelAt(Compose(), 0, 0), kBlack));
     Show(0, kRed);
     Place(0, {0, 0, 240, 320});
     EXPECT_TRUE(Near(PixelAt(Compose(), 0, 0), kRed));
     mixer.GetInputPin(0).SendCommand(ModuleCommand::kEndOfStream);
-    EXPECT_TRUE(Near(PixelAt(Compose(), 0, 0), kBlack));
-
-    // The next record begins anew.
-    mixer.StopDisplay();
-    mixer.StartDisplay();
-    Tick(100);
-    mixer.SetAlwaysOutput(true);
     EXPECT_TRUE(Near(PixelAt(Compose(), 0, 0), kBlack));
 }
 
@@ -40,7 +32,6 @@ TEST_F(VideoMixer, ComposesAtItsFrameRate) {
         {100, 50, {20,  40,  60,  80,  100, 120, 140, 160, 180, 200,
                    220, 240, 260, 280, 300, 320, 340, 360, 380, 400}},
     };
-    mixer.SetAlwaysOutput(true);
     for (const auto& c : cases) {
         SCOPED_TRACE(c.wanted);
         EXPECT_EQ(mixer.SetFps(c.wanted), c.fps);
@@ -73,7 +64,6 @@ TEST_F(VideoMixer, LastPictureStandsInForThoseThatASlowEncoderMissed) {
                            return 0;
                        }});
     mixer.StartDisplay();
-    mixer.SetAlwaysOutput(true);
     {
         std::lock_guard slow(encoder);
         Tick(100);
@@ -87,7 +77,6 @@ TEST_F(VideoMixer, LastPictureStandsInForThoseThatASlowEncoderMissed) {
 }
 
 TEST_F(VideoMixer, FormatComesAheadOfEachNewSize) {
-    mixer.SetAlwaysOutput(true);
     Compose();
     ASSERT_EQ(formats.size(), 1u);
     EXPECT_EQ(formats[0].codec, kPictureI420);
@@ -142,7 +131,6 @@ TEST_F(VideoMixer, LayoutInfoIsHandedOnOnce) {
     mixer.StopDisplay();
     mixer.SetLayoutInfoSink([&](const std::vector<uint8_t>& info) { seen.push_back(info); });
     mixer.StartDisplay();
-    mixer.SetAlwaysOutput(true);
     const std::vector<uint8_t> info{7, 8, 9};
     EXPECT_EQ(layout.SetLayoutInfo(info.data(), 3, 1), 0);
     Compose();
