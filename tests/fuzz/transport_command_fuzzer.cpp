@@ -16,7 +16,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     source.Start("avertp://host/app/stream", nullptr, 0);
     if (data[0] & 1) server.Establish();
     ForEachPacket(data + 1, size - 1, [&](std::vector<uint8_t> packet) {
-        if (connection.open) connection.Deliver(std::move(packet));
+        // Without the session's number a packet would go no further.
+        if (connection.open && packet.size() >= kPacketHeaderSize) server.Send(std::move(packet));
         connection.RunTimers();
     });
     return 0;
