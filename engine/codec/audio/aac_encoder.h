@@ -11,8 +11,8 @@ struct AVPacket;
 
 namespace AVE {
 
-// AAC-LC by libavcodec, raw access units. It has no HE-AAC encoder: identifier 0 also gives AAC-LC,
-// at a bitrate that suits it, and the configuration says so.
+// AAC-LC by libavcodec, raw access units. In a build without an encoder for HE-AAC it stands in for
+// that: identifier 0 also gives AAC-LC, at a bitrate that suits it, and the configuration says so.
 class CAACEncoder : public CAudioEncoder {
 public:
     explicit CAACEncoder(int id);

@@ -4,6 +4,7 @@
 
 #include "engine/codec/audio/aac_encoder.h"
 #include "engine/codec/audio/evs_encoder.h"
+#include "engine/codec/audio/he_aac_encoder.h"
 #include "engine/codec/audio/mp3_encoder.h"
 #include "engine/codec/audio/opus_encoder.h"
 #include "engine/codec/audio/silk_encoder.h"
@@ -15,6 +16,9 @@ std::unique_ptr<CAudioEncoder> CAudioEncoder::Create(int id) {
     Log("[INFO] AudioEncoder --- Create audio encoder:%d.\n", id);
     switch (id) {
         case kHeAac:
+#ifdef TIVORA_HE_AAC
+            return std::make_unique<CHeAacEncoder>();
+#endif
         case kAac:
             return std::make_unique<CAACEncoder>(id);
         case kSilk:

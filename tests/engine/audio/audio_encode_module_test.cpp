@@ -72,11 +72,10 @@ TEST_F(EncodeModuleTest, MixLeavesInTheRecordsCodec) {
     struct {
         const char* what;
         int codec, channels, decoder, inRate, rate;
-    } cases[] = {
-        {"AAC", CAudioEncoder::kAac, 2, CAudioDecoder::kAac, 48000, 44100},
-        {"in place of HE-AAC", CAudioEncoder::kHeAac, 1, CAudioDecoder::kAac, 16000, 44100},
-        {"MP3", CAudioEncoder::kMp3, 2, CAudioDecoder::kMp3, 44100, 44100},
-        {"Opus", CAudioEncoder::kOpus, 1, CAudioDecoder::kOpus, 44100, 48000}};
+    } cases[] = {{"AAC", CAudioEncoder::kAac, 2, CAudioDecoder::kAac, 48000, 44100},
+                 {"HE-AAC", CAudioEncoder::kHeAac, 1, CAudioDecoder::kAac, 16000, 44100},
+                 {"MP3", CAudioEncoder::kMp3, 2, CAudioDecoder::kMp3, 44100, 44100},
+                 {"Opus", CAudioEncoder::kOpus, 1, CAudioDecoder::kOpus, 44100, 48000}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         packets = {};

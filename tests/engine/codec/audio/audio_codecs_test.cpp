@@ -56,7 +56,9 @@ TEST(AudioCodecs, SoundComesBackAtItsTime) {
         const char* what;
         int encoder, decoder, rate, channels, bitrate;
     } cases[] = {{"AAC", CAudioEncoder::kAac, CAudioDecoder::kAac, 44100, 2, 128000},
-                 {"AAC mono", CAudioEncoder::kHeAac, CAudioDecoder::kAac, 48000, 1, 64000},
+                 {"AAC mono", CAudioEncoder::kAac, CAudioDecoder::kAac, 48000, 1, 64000},
+                 {"HE-AAC", CAudioEncoder::kHeAac, CAudioDecoder::kAac, 44100, 2, 64000},
+                 {"HE-AAC low", CAudioEncoder::kHeAac, CAudioDecoder::kAac, 16000, 1, 20000},
                  {"SILK", CAudioEncoder::kSilk, CAudioDecoder::kSilk, 16000, 1, 16000},
                  {"EVS", CAudioEncoder::kEvs, CAudioDecoder::kEvs32000, 32000, 1, 32000},
                  {"Opus", CAudioEncoder::kOpus, CAudioDecoder::kOpus, 48000, 2, 64000},
@@ -115,11 +117,17 @@ TEST(AudioCodecs, SoundComesBackAtItsTime) {
 
 TEST(AacEncoder, HandsOutTheTwoByteConfiguration) {
     struct {
-        int rate, channels;
+        int id, rate, channels;
         Bytes config;
-    } cases[] = {{44100, 1, {0x12, 0x08}}, {48000, 2, {0x11, 0x90}}, {8000, 2, {0x12, 0x10}}};
+    } cases[] = {{CAudioEncoder::kAac, 44100, 1, {0x12, 0x08}},
+                 {CAudioEncoder::kAac, 48000, 2, {0x11, 0x90}},
+#ifdef TIVORA_HE_AAC
+                 {CAudioEncoder::kHeAac, 44100, 1, {0x13, 0x88}},
+                 {CAudioEncoder::kHeAac, 8000, 2, {0x13, 0x90}},
+#endif
+                 {CAudioEncoder::kAac, 8000, 2, {0x12, 0x10}}};
     for (const auto& c : cases) {
-        auto encoder = CAudioEncoder::Create(CAudioEncoder::kHeAac);
+        auto encoder = CAudioEncoder::Create(c.id);
         Sink sink;
         sink.Join(*encoder);
         ASSERT_TRUE(encoder->Init(c.rate, c.channels, 48000));
