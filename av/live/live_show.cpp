@@ -53,10 +53,12 @@ void CVumoLiveShow::Init(int playChannelCount) {
     m_charges.Init();
     m_streamMgr.Init();
     m_streamMgr.SetCallback(this);
+    GetDataCollector().GetSpeedLogger().SetLiveState(this);
 }
 
 void CVumoLiveShow::Uninit() {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::Uninit], enter.");
+    GetDataCollector().GetSpeedLogger().SetLiveState(nullptr);
     m_channelID.clear();
     m_isLoggedIn = false;
     ResetChannels();
@@ -325,6 +327,11 @@ ChargeSampler::Moment CVumoLiveShow::LookAtCharges() const {
     for (const auto& channel : m_playChannels)
         if (channel->IsPlayingOverAvertp()) moment.plays.push_back(channel->GetPlayOutStatus());
     return moment;
+}
+
+uint32_t CVumoLiveShow::GetPlayingChannelCount() const {
+    return uint32_t(std::ranges::count_if(
+        m_playChannels, [](const auto& channel) { return channel->IsPlaying(); }));
 }
 
 // --- Publish ---

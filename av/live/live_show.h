@@ -17,10 +17,11 @@
 #include "av/live/log_uploader.h"
 #include "av/live/play_channel.h"
 #include "av/live/publish_flow.h"
+#include "kernel/module/datacollector/live_state.h"
 
 namespace VUMO::AV {
 
-class CVumoLiveShow : private IVumoLiveStreamMgrCallback {
+class CVumoLiveShow : private IVumoLiveStreamMgrCallback, private IVumoLiveState {
 public:
     CVumoLiveShow(EngineOwner& engine, Pinger& pinger, LogUploader& logUploader);
 
@@ -77,6 +78,12 @@ private:
     void OnSyncDataComplete(uint32_t error, const std::string& userID,
                             const std::string& channelID) override;
     void OnCleanPublishState(uint32_t publishSeq, uint32_t error) override;
+
+    // For the speed logger. The channels are there for as long as it may ask.
+    bool IsPublishing() const override { return m_publishes.IsPublishing(); }
+    uint32_t GetPlayingChannelCount() const override;
+    uint32_t GetUserCount() const override { return 0; }  // nobody counts them
+    uint32_t GetStreamCount() const override { return 0; }
 
     EngineOwner& m_engine;
     CVumoLiveStreamMgr m_streamMgr;

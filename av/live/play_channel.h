@@ -1,11 +1,12 @@
 // One played stream, from the request to its end: finds its addresses, makes the engine pull it
 // from one after another, watches what arrives, and starts again when nothing does.
 //
-// Everything runs on "mt" except GetStreamID(). What comes back later (answers, engine reports,
-// delayed retries) carries the numbers of its moment and is dropped when they no longer hold. The
-// application is never called from inside an operation: reports are posted.
+// Everything runs on "mt" except GetStreamID() and IsPlaying(). What comes back later (answers,
+// engine reports, delayed retries) carries the numbers of its moment and is dropped when they no
+// longer hold. The application is never called from inside an operation: reports are posted.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <mutex>
@@ -83,7 +84,10 @@ public:
     const std::string& GetParams() const { return m_info.params; }
     int GetChannelIndex() const { return m_index; }
     PlayChannelState GetState() const { return m_state; }
-    bool IsPlaying() const { return m_state != PlayChannelState::Ended && !IsWaitingForList(); }
+    bool IsPlaying() const {  // any thread
+        const PlayChannelState state = m_state;
+        return state != PlayChannelState::Ended && state != PlayChannelState::WaitingStreamList;
+    }
     bool IsWaitingForList() const { return m_state == PlayChannelState::WaitingStreamList; }
     bool IsPlayingOverAvertp() const;  // the own transport, which the service charges for
     const AVE::PlayOutStatus& GetPlayOutStatus() const { return m_watch.Last(); }
@@ -134,7 +138,7 @@ private:
     PlayReports m_reports;
     EnginePlay m_enginePlay;
     PlayWatch m_watch;
-    PlayChannelState m_state = PlayChannelState::Ended;
+    std::atomic<PlayChannelState> m_state{PlayChannelState::Ended};
     VumoLiveStream m_source;    // what is played, as it was described
     int64_t m_searchedSec = 0;  // when its addresses were looked for
 

@@ -66,6 +66,11 @@ void PublishFlow::SetState(Slot& slot, PrePublishState state) {
         slot.channel.AddPublishTaskEvent("AnchorLoginBegin");
 }
 
+bool PublishFlow::IsPublishing() const {
+    return std::ranges::any_of(
+        m_slots, [](const auto& slot) { return slot->state == PrePublishState::Started; });
+}
+
 StreamAddresses::Servers PublishFlow::GetKnownServers() const {
     for (const auto& slot : m_slots)
         if (auto servers = slot->channel.GetKnownServers(); !servers.ips.empty()) return servers;

@@ -2,6 +2,7 @@
 // the user in as anchor, and gives what that brings to the publish channel. On "mt".
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <string>
@@ -34,6 +35,8 @@ public:
 
     void HandleCleanPublishState(uint32_t publishSeq, uint32_t error);
 
+    bool IsPublishing() const;  // any thread, between Init() and Uninit()
+
     // Servers that publishes were led to, as a hint for plays.
     StreamAddresses::Servers GetKnownServers() const;
 
@@ -48,7 +51,7 @@ private:
         Slot(int index, PublishChannel::Callbacks callbacks)
             : channel(index, std::move(callbacks)) {}
         PublishChannel channel;
-        PrePublishState state = PrePublishState::Ended;
+        std::atomic<PrePublishState> state{PrePublishState::Ended};
     };
 
     Slot* Find(int index);

@@ -52,7 +52,7 @@ void InstallDataCollector(DataCollector* collector) {
 }
 
 DataCollector::DataCollector()
-    : m_task(MakeRef<CVUMOTaskBase>("dc", 10, 1)), m_speedLogger(m_task.get()) {
+    : m_task(MakeRef<CVUMOTaskBase>("dc", 10, 1)), m_speedLogger(m_task.get(), speedLogParams) {
     TV_LOG(ESYSLOG_NOTICE, "[DataCollector::DataCollector] enter");
 }
 

@@ -75,6 +75,8 @@ public:
     CSpeedLogger& GetSpeedLogger() { return m_speedLogger; }
     CVUMOTaskBase* GetTask() const { return m_task.get(); }
 
+    // Of the speed logger.
+    SpeedLogParams speedLogParams;
     // Between batches while records wait. Takes effect when the timer starts.
     unsigned uploadIntervalMs = 15000;
 

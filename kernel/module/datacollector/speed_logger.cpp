@@ -17,8 +17,36 @@ constexpr size_t kMaxWaitingForQuality = 480;
 
 }  // namespace
 
-CSpeedLogger::CSpeedLogger(CVUMOTaskBase* task) : m_task(task) {
+CSpeedLogger::CSpeedLogger(CVUMOTaskBase* task, const SpeedLogParams& params)
+    : m_task(task), m_params(params) {
     SetTask(task);
+}
+
+// --- What is wanted ---
+
+void CSpeedLogger::SetLiveState(const IVumoLiveState* state) {
+    std::lock_guard lock(m_liveStateMutex);
+    m_liveState = state;
+}
+
+bool CSpeedLogger::NeedReportPublishQuality(uint32_t count) const {
+    return m_params.publishRate != 0 && count % m_params.publishRate == 0;
+}
+
+bool CSpeedLogger::NeedReportPlayQuality() const {
+    std::lock_guard lock(m_liveStateMutex);
+    return m_params.playRate != 0 && m_liveState &&
+           (m_liveState->IsPublishing() || m_liveState->GetUserCount() <= m_params.maxUserCount ||
+            m_liveState->GetStreamCount() <= m_params.maxStreamCount);
+}
+
+void CSpeedLogger::OnDataCollectorParamChanged() {
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CSpeedLogger::OnDataCollectorParamChanged] report count: %u, timeout: %u, publish_rc: "
+           "%u, play_rc: %u, hardware_rs: %u, max_user_cnt: %u, max_stream_cnt: %u",
+           m_params.reportCount, m_params.timeoutMs, m_params.publishRate, m_params.playRate,
+           m_params.hardwareSec, m_params.maxUserCount, m_params.maxStreamCount);
+    StartRetryTimer();
 }
 
 // --- The report ---
@@ -67,13 +95,19 @@ std::pair<std::string, std::string> CSpeedLogger::CloseReport() {
     const SpeedReport report = std::exchange(m_report, {});
     const std::string key = std::exchange(m_openKey, {});
     uint32_t before = m_lastChargeTime, lastChargeTime = before;
+    report.Log(before);
     const std::string packet = report.ToPb(lastChargeTime);
     m_lastChargeTime.compare_exchange_strong(before, lastChargeTime);  // unless it was reset
     if (packet.empty()) {
         TV_LOG(ESYSLOG_ERROR, "[CSpeedLogger::DoUpload] no report: nobody was logged in");
         return {};
     }
-    if (m_db && m_db->AddData(key, packet)) AddToRetryList(key);
+    if (m_db && m_db->AddData(key, packet)) {
+        AddToRetryList(key);
+        TV_LOG(ESYSLOG_NOTICE,
+               "[CSpeedLogger::CheckRetryList] add to db, key: %s, size: %u, retry list size: %u",
+               key.c_str(), unsigned(packet.size()), unsigned(m_waiting.size()));
+    }
     return {key, packet};
 }
 
@@ -106,16 +140,25 @@ void CSpeedLogger::DoUpload(const std::string& key, const std::string& packet) {
                 .body = stamp,
                 .contentType = "application/octet-stream",
                 .errorOf = ParseRspFromPb,
-                .done = [this, key](uint32_t error, int) { HandleResult(key, error); }});
+                .done = [this, key, size = uint32_t(packet.size())](uint32_t error, int) {
+                    HandleResult(key, size, error);
+                }});
 }
 
-void CSpeedLogger::HandleResult(const std::string& key, uint32_t error) {
+void CSpeedLogger::HandleResult(const std::string& key, uint32_t size, uint32_t error) {
     m_sending.erase(key);
-    TV_LOG(error ? ESYSLOG_WARNING : ESYSLOG_NOTICE,
-           "[CSpeedLogger::CheckRetryList] key: %s, error: %u, retry list size: %u", key.c_str(),
-           error, unsigned(m_waiting.size()));
-    if (error == 0) Forget(key);
-    if (!m_waiting.empty()) SetRetryTimer(error == 0 ? retryMs : failedRetryMs);
+    if (error == 0) {
+        Forget(key);
+        TV_LOG(ESYSLOG_NOTICE,
+               "[CSpeedLogger::CheckRetryList] delete from db, key: %s, size: %u, retry list size: "
+               "%u",
+               key.c_str(), size, unsigned(m_waiting.size()));
+    } else {
+        TV_LOG(ESYSLOG_WARNING,
+               "[CSpeedLogger::CheckRetryList] key: %s, error: %u, retry list size: %u",
+               key.c_str(), error, unsigned(m_waiting.size()));
+    }
+    if (!m_waiting.empty()) SetRetryTimer(error == 0 ? m_params.timeoutMs : failedRetryMs);
 }
 
 // --- What waits ---
@@ -132,11 +175,12 @@ void CSpeedLogger::AddToRetryList(const std::string& key) {
 }
 
 void CSpeedLogger::StartRetryTimer() {
-    if (!m_waiting.empty()) SetRetryTimer(retryMs);
+    if (!m_waiting.empty()) SetRetryTimer(m_params.timeoutMs);
 }
 
 void CSpeedLogger::SetRetryTimer(uint32_t ms) {
     if (ms == m_timerMs) return;
+    TV_LOG(ESYSLOG_NOTICE, "[CSpeedLogger::StartRetryTimer] interval: %u", ms);
     m_timerMs = ms;
     KillTimer(kRetryTimer);
     if (ms != 0) SetTimer(ms, kRetryTimer, false);

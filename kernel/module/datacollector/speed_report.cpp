@@ -3,6 +3,7 @@
 #include <arpa/inet.h>
 
 #include <algorithm>
+#include <optional>
 #include <span>
 
 #include "av/settings/av_context.h"
@@ -28,6 +29,13 @@ std::string ReportID(uint32_t beginTime, uint32_t appID, const AppSignature& sig
     std::string digest(16, '\0');
     vumomd5_digest(reinterpret_cast<uint8_t*>(digest.data()), text.data(), text.size());
     return digest;
+}
+
+// The first number in the lowest byte.
+std::optional<uint32_t> ReadIpv4(const std::string& ip) {
+    in_addr address{};
+    if (inet_pton(AF_INET, ip.c_str(), &address) != 1) return std::nullopt;
+    return le32toh(address.s_addr);
 }
 
 void SetFigures(proto_speed_log::QualitySample& to, std::span<const uint32_t> figures) {
@@ -98,17 +106,60 @@ void SpeedReport::WriteStreams(const Streams<Sample>& streams, AddStream addStre
         stream.set_key_1(first.key1);
         stream.set_key_2(first.key2);
         stream.set_key_3(first.key3);
-        in_addr address{};
-        if (inet_pton(AF_INET, first.ip.c_str(), &address) == 1) {
-            stream.set_ipv4(le32toh(address.s_addr));
-        } else {
+        if (const auto ipv4 = ReadIpv4(first.ip))
+            stream.set_ipv4(*ipv4);
+        else
             stream.set_ipv6(first.ip);
-        }
         stream.set_address_kind(first.addressFlag == 0 ? 1 : 2);
         stream.set_room_id(first.roomID);
         stream.set_device_id(first.deviceID);
         for (const Sample& sample : samples) SetFigures(*stream.add_samples(), sample.figures);
     }
+}
+
+// Since the last sample of the report before; 0 when that was too long ago to belong together.
+uint32_t SpeedReport::ChargeGap(uint32_t lastChargeTime) const {
+    const uint32_t gap = lastChargeTime == 0 ? 0 : m_charges.front().time - lastChargeTime;
+    return gap > kMaxChargeGapSec ? 0 : gap;
+}
+
+template <class Sample>
+void SpeedReport::LogStreams(const char* kind, const Streams<Sample>& streams) const {
+    if (streams.empty()) return;
+    TV_LOG(ESYSLOG_NOTICE, "[CSpeedLogger::ToPb] %s infos map size: %u", kind,
+           unsigned(streams.size()));
+    for (const auto& [key, samples] : streams) {
+        TV_LOG(ESYSLOG_NOTICE,
+               "[CSpeedLogger::ToPb] %s infos key:%s, size: %u, begin time: %d, end time: %d", kind,
+               key.c_str(), unsigned(samples.size()), int(Relative(samples.front().time)),
+               int(Relative(samples.back().time)));
+        const std::string& ip = samples.front().ip;
+        if (ip.find(':') == ip.npos && !ReadIpv4(ip))
+            TV_LOG(ESYSLOG_NOTICE, "[CSpeedLogger::ToPb] ip %s convert to ipv4 is nullptr",
+                   ip.c_str());
+    }
+}
+
+void SpeedReport::Log(uint32_t lastChargeTime) const {
+    if (!m_hardware.empty())
+        TV_LOG(ESYSLOG_NOTICE,
+               "[CSpeedLogger::ToPb] hardware infos size: %u, begin time: %d, end time: %d",
+               unsigned(m_hardware.size()), int(Relative(m_hardware.front().time)),
+               int(Relative(m_hardware.back().time)));
+    LogStreams("publish", m_publishes);
+    LogStreams("play", m_plays);
+    if (m_charges.empty()) return;
+    const uint32_t first = m_charges.front().time, gap = ChargeGap(lastChargeTime);
+    if (lastChargeTime != 0 && gap != first - lastChargeTime)
+        TV_LOG(ESYSLOG_WARNING,
+               "[CSpeedLogger::ToPb] charge infos time jump last end time: %u, current begin "
+               "time: %u, diff: %u",
+               lastChargeTime, first, first - lastChargeTime);
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CSpeedLogger::ToPb] charge infos size: %u, begin time: %d, end time: %d, "
+           "timestamp_diff: %u",
+           unsigned(m_charges.size()), int(Relative(first)), int(Relative(m_charges.back().time)),
+           gap);
 }
 
 std::string SpeedReport::ToPb(uint32_t& lastChargeTime) const {
@@ -121,7 +172,18 @@ std::string SpeedReport::ToPb(uint32_t& lastChargeTime) const {
     head.set_business_kind(m_bizType == 0 ? 1 : 2);
 
     proto_speed_log::QualityEvent event;
-    event.mutable_hardware_infos();  // always there; a server measures none
+    proto_speed_log::HardwareInfos& hardware = *event.mutable_hardware_infos();  // always there
+    if (!m_hardware.empty()) {
+        hardware.set_begin_time(Relative(m_hardware.front().time));
+        hardware.set_end_time(Relative(m_hardware.back().time));
+    }
+    for (const CHardwareInfo& sample : m_hardware) {
+        proto_speed_log::HardwareInfo& info = *hardware.add_hardware_info();
+        info.set_figure_1(sample.figures[0]);
+        info.set_figure_2(sample.figures[1]);
+        info.set_figure_3(sample.figures[2]);
+        info.set_figure_4(sample.figures[3]);
+    }
     event.set_net_type(m_netType);
     event.set_record_mode(GetSetting().recordMode.Get());
     WriteStreams(m_publishes, [&] { return event.add_publish_quality_infos(); });
@@ -129,20 +191,11 @@ std::string SpeedReport::ToPb(uint32_t& lastChargeTime) const {
 
     proto_speed_log::ChargeInfos& charges = *event.mutable_charge_infos();
     if (!m_charges.empty()) {
-        const uint32_t first = m_charges.front().time;
-        charges.set_begin_time(Relative(first));
+        charges.set_begin_time(Relative(m_charges.front().time));
         charges.set_end_time(Relative(m_charges.back().time));
         charges.set_has_samples(1);
         charges.set_room_id(m_charges.front().roomID);
-        const uint32_t gap = lastChargeTime == 0 ? 0 : first - lastChargeTime;
-        if (gap > kMaxChargeGapSec) {
-            TV_LOG(ESYSLOG_WARNING,
-                   "[CSpeedLogger::ToPb] charge infos time jump last end time: %u, current begin "
-                   "time: %u, diff: %u",
-                   lastChargeTime, first, gap);
-        } else {
-            charges.set_timestamp_diff(gap);
-        }
+        charges.set_timestamp_diff(ChargeGap(lastChargeTime));
         lastChargeTime = m_charges.back().time;
     }
     for (const CChargeInfo& sample : m_charges) {

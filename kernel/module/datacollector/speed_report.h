@@ -26,6 +26,8 @@ public:
     void Add(CPublishQualityInfo sample) { AddQuality(m_publishes, std::move(sample)); }
     void Add(CPlayQualityInfo sample) { AddQuality(m_plays, std::move(sample)); }
 
+    void Add(CHardwareInfo sample) { m_hardware.push_back(sample); }
+
     // Whose samples these are, as far as that wasn't known yet. False: they are somebody else's.
     bool SetSender(const SpeedReportSender& sender);
 
@@ -35,12 +37,17 @@ public:
 
     // "" when nobody was logged in. `lastChargeTime`, of the report before, moves on to this one's.
     std::string ToPb(uint32_t& lastChargeTime) const;
+    // Tells what it holds.
+    void Log(uint32_t lastChargeTime) const;
 
 private:
     static constexpr uint32_t kNoTime = 0xFFFFFFFF;
     template <class Sample>
     using Streams = std::map<std::string, std::vector<Sample>>;
 
+    uint32_t ChargeGap(uint32_t lastChargeTime) const;
+    template <class Sample>
+    void LogStreams(const char* kind, const Streams<Sample>& streams) const;
     void Take(uint32_t time, uint32_t size);
     template <class Sample>
     void AddQuality(Streams<Sample>& streams, Sample sample);
@@ -53,6 +60,7 @@ private:
     SpeedReportSender m_sender;
     uint32_t m_netType = 0;
     uint32_t m_bizType = 0;
+    std::vector<CHardwareInfo> m_hardware;
     std::vector<CChargeInfo> m_charges;
     Streams<CPublishQualityInfo> m_publishes;
     Streams<CPlayQualityInfo> m_plays;

@@ -9,6 +9,17 @@
 
 namespace VUMO::AV {
 
+// What of it is reported, and how often.
+struct SpeedLogParams {
+    uint32_t reportCount = 10;
+    uint32_t timeoutMs = 15000;  // between retries while they succeed
+    uint16_t publishRate = 3;    // every so many samples of a publish; 0: none
+    uint16_t playRate = 0;       // 0: no samples of plays
+    uint16_t hardwareSec = 9;
+    uint16_t maxUserCount = 20;  // beyond both, plays tell nothing
+    uint16_t maxStreamCount = 5;
+};
+
 // What is played over the own transport at one moment.
 struct CChargeInfo {
     uint32_t time = 0;
@@ -18,6 +29,12 @@ struct CChargeInfo {
     std::map<std::pair<uint32_t, uint32_t>, uint32_t> resolutions;
     uint32_t audioOnlyKbps = 0;  // the most among channels without a picture
     std::string roomID;
+};
+
+// The load of the machine. Nothing measures it here; only the service knows what the figures mean.
+struct CHardwareInfo {
+    uint32_t time = 0;
+    std::array<uint16_t, 4> figures{};
 };
 
 // How one stream went out or came in. Only the service knows what the figures mean.

@@ -28,7 +28,7 @@ protected:
         world->setting.SetUseAlphaEnv(true);
         world->collector.uploadIntervalMs = 100;
         CSpeedLogger& logger = world->collector.GetSpeedLogger();
-        logger.retryMs = logger.failedRetryMs = 50;
+        world->collector.speedLogParams.timeoutMs = logger.failedRetryMs = 50;
         world->Init();
         return world;
     }

@@ -96,6 +96,7 @@ public:
     int GetPlayOutStatus(int, AVE::PlayOutStatus* status) override {
         m_bytes = m_bytes + bytesPerQuery;
         status->videoBytes = m_bytes;
+        status->totalCount = 1;
         return 0;
     }
     int StartRecord(int channel, const AVE::RecordSettings& settings) override {

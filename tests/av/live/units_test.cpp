@@ -7,11 +7,13 @@
 #include <future>
 
 #include "av/live/fragile_resource_setter.h"
+#include "av/live/live_state_monitor.h"
 #include "av/live/log_files.h"
 #include "av/live/play_quality.h"
 #include "av/live/record_table.h"
 #include "av/live/service_error_name.h"
 #include "av/live/stream_records.h"
+#include "fake_engine.h"
 #include "service/library_secrets.h"
 #include "service/service_standin.h"
 #include "support/av_context.h"
@@ -64,6 +66,29 @@ TEST(BreakRate, CountsBreaksAMinuteOverItsWindow) {
     EXPECT_EQ(rate.Add(106, -1, 3000, 30), 20) << "counters started again: the last rate";
     EXPECT_EQ(rate.Add(130, 5, 3000, 30), 10) << "5 in the window of 30 s";
     EXPECT_EQ(rate.Add(133, 5, 3000, 30), 6) << "the first sample has left it";
+}
+
+TEST(LiveStateMonitor, KnowsWhatArrivesOnEachChannel) {
+    test::AVFixture av;
+    test::FakeEngine* engine = nullptr;
+    EngineOwner::SetFactory([&] { return engine = new test::FakeEngine; });
+    EngineOwner owner;
+    owner.Create();
+    RunOnMainTaskAndWait([&] {
+        LiveStateMonitor monitor(owner, 12);
+        AVE::PlayOutStatus status;
+        EXPECT_FALSE(monitor.GetPlayoutStat(0, status)) << "not initialised";
+        monitor.Init();
+        EXPECT_TRUE(monitor.StartMonitorPlay(11));
+        EXPECT_FALSE(monitor.StartMonitorPlay(12));
+        EXPECT_TRUE(monitor.GetPlayoutStat(11, status));
+        EXPECT_EQ(status.videoBytes, engine->bytesPerQuery);
+        engine->bytesPerQuery = -engine->bytesPerQuery;
+        EXPECT_FALSE(monitor.GetPlayoutStat(11, status)) << "no data";
+        EXPECT_TRUE(monitor.StopMonitorPlay(11));
+        monitor.Uninit();
+    });
+    EngineOwner::SetFactory(nullptr);
 }
 
 TEST(RecordTable, FindsTheRecordThatEnded) {

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "kernel/module/datacollector/speed_logger.h"
 #include "kernel/module/datacollector/speed_packet.h"
 #include "service/report_service.h"
 #include "support/av_context.h"
@@ -41,6 +42,7 @@ TEST_F(SpeedReportTest, TellsWhatWasPlayed) {
         play.figures[11] = 7;
         report.Add(play);
     }
+    report.Add(CHardwareInfo{.time = 1004, .figures = {1, 2, 3, 4}});
     report.Add(CPublishQualityInfo{.streamID = "p", .ip = "::1", .time = 1005});
 
     const auto [sendTime, sender, played] = Read(report.ToPb(lastChargeTime));
@@ -58,6 +60,9 @@ TEST_F(SpeedReportTest, TellsWhatWasPlayed) {
     EXPECT_EQ(stream.samples(1).first(), 20u);
     EXPECT_EQ(stream.samples(1).last(), 7u);
     EXPECT_EQ(played.published(0).address(), "::1");
+    EXPECT_EQ(played.load().to(), 4u);
+    ASSERT_EQ(played.load().moments_size(), 1);
+    EXPECT_EQ(played.load().moments(0).last(), 4u);
     const auto& charges = played.charges();
     EXPECT_EQ(charges.room(), "room");
     EXPECT_EQ(charges.to(), 2u);
@@ -89,6 +94,30 @@ TEST_F(SpeedReportTest, IsSentWhenItIsFullOrOldAndBelongsToOneUser) {
     EXPECT_FALSE(report.SetSender(SpeedReportSender::Current()));
     report.Add(CChargeInfo{.time = 1000});
     EXPECT_TRUE(report.IsDue(1000));
+}
+
+TEST_F(SpeedReportTest, WantsSamplesOfPlaysWhileFewAreThere) {
+    struct State : IVumoLiveState {
+        bool IsPublishing() const override { return isPublishing; }
+        uint32_t GetPlayingChannelCount() const override { return 0; }
+        uint32_t GetUserCount() const override { return users; }
+        uint32_t GetStreamCount() const override { return streams; }
+        bool isPublishing = false;
+        uint32_t users = 21, streams = 6;
+    } state;
+    SpeedLogParams params{.playRate = 1};
+    CSpeedLogger logger(av.mt.get(), params);
+    EXPECT_FALSE(logger.NeedReportPlayQuality()) << "nobody to ask";
+    logger.SetLiveState(&state);
+    EXPECT_FALSE(logger.NeedReportPlayQuality());
+    state.streams = 5;
+    EXPECT_TRUE(logger.NeedReportPlayQuality());
+    state.streams = 6, state.isPublishing = true;
+    EXPECT_TRUE(logger.NeedReportPlayQuality());
+    params.playRate = 0;
+    EXPECT_FALSE(logger.NeedReportPlayQuality());
+    EXPECT_TRUE(logger.NeedReportPublishQuality(6));
+    EXPECT_FALSE(logger.NeedReportPublishQuality(7));
 }
 
 TEST(SpeedPacket, ReadsOnlyAnswersOfTheService) {
