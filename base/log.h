@@ -5,6 +5,8 @@
 // The program-wide log. A line that passes its channel's threshold is formatted on the calling
 // thread and handed to the channel's hook there. The library logs on channel 1; the base runtime's
 // own lines go through vumolog_print_inner(). Any thread may log at any time, also at exit.
+//
+// A line is one line whatever its arguments hold: control characters come out as \xNN.
 
 enum esyslog_type : int32_t {
     ESYSLOG_IMPORTANT = 0,

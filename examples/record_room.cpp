@@ -24,6 +24,19 @@ using namespace VUMO;
 
 namespace {
 
+// Names of users and streams are other people's texts: none of them may lead out of a folder or
+// steer a terminal.
+std::string Harmless(const std::string& text) {
+    std::string harmless = text;
+    for (char& c : harmless)
+        if (c == '/' || (c >= 0 && c < ' ') || c == 0x7f) c = '_';
+    // So do the characters U+0080 to U+009F.
+    for (size_t i = 0; (i = harmless.find('\xc2', i)) != std::string::npos; ++i)
+        if (i + 1 < harmless.size() && (harmless[i + 1] & 0xe0) == 0x80)
+            harmless[i] = harmless[i + 1] = '_';
+    return harmless;
+}
+
 using Clock = std::chrono::steady_clock;
 constexpr std::chrono::seconds kPause(3);  // between tries
 constexpr std::chrono::seconds kTail(5);   // media are behind the room's news
@@ -149,12 +162,8 @@ private:
     }
 
     void Record(const std::string& id) {
-        // Stream IDs are other people's texts: none of them may lead out of the folder.
-        std::string name = id.substr(0, 200);
-        for (char& c : name)
-            if (c == '/') c = '_';
-        TIVORA::StartRecordSingleStream(id.c_str(), NewPath(name).c_str(), TIVORA::kMuxerBoth, 0,
-                                        nullptr);
+        const std::string path = NewPath(Harmless(id.substr(0, 200)));
+        TIVORA::StartRecordSingleStream(id.c_str(), path.c_str(), TIVORA::kMuxerBoth, 0, nullptr);
     }
     std::string NewPath(const std::string& name) {
         return m_folder + "/" + name + "-" + std::to_string(std::time(nullptr)) + "-" +
@@ -190,8 +199,8 @@ private:
         for (unsigned i = 0; i < count; ++i) {
             const char* const id = streams[i].streamID;
             const bool isAdded = type == ROOM::kStreamAdded;
-            std::printf("stream %s of user %s %s\n", id, streams[i].userID,
-                        isAdded ? "is there" : "left");
+            std::printf("stream %s of user %s %s\n", Harmless(id).c_str(),
+                        Harmless(streams[i].userID).c_str(), isAdded ? "is there" : "left");
             Stream& stream = m_streams[id];
             if (!isAdded) {
                 Leave(stream);
@@ -209,14 +218,16 @@ private:
     }
 
     void OnRecordBegin(const char* streamID, const char* path) override {
-        std::printf("recording %s into %s\n", streamID ? streamID : "the mix", path);
+        std::printf("recording %s into %s\n", streamID ? Harmless(streamID).c_str() : "the mix",
+                    path);
     }
     void OnRecordEvent(const char* streamID, int event) override {
-        std::printf("stream %s %s\n", streamID, event ? "is back" : "broke off, trying again");
+        std::printf("stream %s %s\n", Harmless(streamID).c_str(),
+                    event ? "is back" : "broke off, trying again");
     }
     void OnRecordEnd(const char* streamID, const char* path, int reason) override {
-        std::printf("record of %s ended: %s, reason %d\n", streamID ? streamID : "the mix", path,
-                    reason);
+        std::printf("record of %s ended: %s, reason %d\n",
+                    streamID ? Harmless(streamID).c_str() : "the mix", path, reason);
         std::error_code error;  // a stream that sends nothing leaves nothing
         if (std::filesystem::is_empty(path, error)) std::filesystem::remove(path, error);
         std::lock_guard<std::mutex> lock(m_mutex);

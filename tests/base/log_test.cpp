@@ -68,3 +68,25 @@ TEST(Log, LongLineIsCutBetweenCharacters) {
     EXPECT_EQ(cut.size(), 10241u);
     EXPECT_TRUE(cut.ends_with("a..."));
 }
+
+TEST(Log, StrangersMakeNoLinesAndSteerNoTerminal) {
+    Log::Install();
+    const struct {
+        const char* text;
+        const char* message;
+    } cases[] = {
+        {"a\n[2030-01-01 00:00:00] forged", "a\\x0a[2030-01-01 00:00:00] forged"},
+        {"\x1b[2J\r\x7f", "\\x1b[2J\\x0d\\x7f"},
+        {"\xc2\x9b[2J", "\\xc2\\x9b[2J"},
+        {"J\xc3\xbcrgen \xe4\xbd\xa0", "J\xc3\xbcrgen \xe4\xbd\xa0"},
+        {"brings its end along\n", "brings its end along"},
+    };
+    for (const auto& c : cases) {
+        vumolog_print(1, 4, "t", 1, "%s", c.text);
+        EXPECT_EQ(Log::Lines().back().message, c.message);
+    }
+    vumolog_print(1, 4, "t", 1, "%s", std::string(9000, '\x1b').c_str());
+    const std::string cut = Log::Lines().back().text;
+    EXPECT_LE(cut.size(), 10243u);
+    EXPECT_TRUE(cut.ends_with("\\x1b..."));
+}

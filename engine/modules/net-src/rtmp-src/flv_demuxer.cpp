@@ -109,7 +109,7 @@ void CFlvDemuxer::OnAudioTag(uint8_t* data, int length, uint32_t timeMs) {
     } else if (soundFormat == kSoundMp3 || soundFormat == kSoundNellymoser ||
                soundFormat == kSoundNellymoser8k) {
         OutputAudio(soundFormat, tag, Extend(timeMs));
-    } else {
+    } else if (std::exchange(m_audioFormatPending, false)) {  // once, not for each frame
         Log("[Warning] CRtmpSrc -- unknown audio type.\n");
     }
 }

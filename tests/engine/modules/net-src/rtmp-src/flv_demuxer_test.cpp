@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 #include "engine/codec/audio/aac_config.h"
+#include "engine/framework/log.h"
 #include "engine/modules/net-src/rtmp-src/frame_sink.h"
 #include "engine/modules/net-src/rtmp-src/parameter_sets.h"
 
@@ -227,6 +230,14 @@ TEST_F(FlvDemuxer, ReportsAMissingDecoderOnce) {
     EXPECT_EQ(missing, 1);
     EXPECT_TRUE(sink.Frames().empty());
     EXPECT_EQ(status.Report(0).bytes[NetSourceReport::kAudioBytes].bytes, 12u);
+}
+
+TEST_F(FlvDemuxer, SaysOnceThatItDoesNotKnowASound) {
+    static std::atomic<int> lines;
+    SetLogCallback([](int, const char*) { ++lines; });
+    for (int i = 0; i < 100; ++i) Audio({0xB0, 1, 2}, i);
+    SetLogCallback(nullptr);
+    EXPECT_EQ(lines, 1);
 }
 
 }  // namespace
