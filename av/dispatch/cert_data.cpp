@@ -15,16 +15,14 @@ namespace {
 
 constexpr char kTag[] = "VumoDNS";
 
-std::string CertUrl(bool useHttps) {
+std::string CertUrl(bool) {
     const Setting& setting = GetSetting();
-    return std::string(useHttps ? "https" : "http") + "://" + setting.GetFlexibleDomain() +
-           "/root/cert." + (setting.IsDefaultFlexibleDomain() ? "2020" : "2018");
+    return "https://" + setting.GetFlexibleDomain() + "/root/cert." +
+           (setting.IsDefaultFlexibleDomain() ? "2020" : "2018");
 }
 
 }  // namespace
 
-// The bundle comes over plain HTTP and replaces the trusted roots, so it must at least be one: one
-// certificate or more, and nothing but certificates of authorities.
 bool IsCABundle(const std::string& pem) {
     const std::unique_ptr<BIO, decltype(&BIO_free)> reader(
         BIO_new_mem_buf(pem.data(), int(pem.size())), BIO_free);
@@ -41,17 +39,31 @@ bool IsCABundle(const std::string& pem) {
     return count > 0 && isRegularEnd;
 }
 
-void FetchCertData(const std::weak_ptr<char>& owner) {
-    const auto done = [](int, const std::string& text) {
+bool CertData::Get(std::string& pem) const {
+    std::lock_guard lock(m_mutex);
+    pem = m_pem;
+    return !pem.empty();
+}
+
+void CertData::Keep(const std::string& pem) {
+    std::lock_guard lock(m_mutex);
+    m_pem = pem;
+}
+
+// Nothing has been kept at this moment, so the built-in roots vouch for the answer.
+void CertData::Fetch(const std::weak_ptr<char>& owner) {
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchCertData] enter");
+    const auto done = [this](int, const std::string& text) {
         if (text.empty()) return;
+        TV_LOG(ESYSLOG_NOTICE, "[FetchCertData RSP], length: %u", unsigned(text.size()));
         if (!IsCABundle(text)) {
             TV_LOG(ESYSLOG_ERROR, "[FetchCertData RSP], not a bundle of CA certificates");
             return;
         }
         GetCallbackCenter().OnCACertUpdated(text);
-        GetLocalPattern().SaveLocalPattern(text, GetSetting().GetRootCertName(), PatternKey::Store);
+        Keep(text);
     };
-    Ask({.url = CertUrl, .key = PatternKey::Store, .done = done, .owner = owner});
+    Ask({.url = CertUrl, .key = PatternKey::Store, .done = done, .owner = owner}, true);
 }
 
 }  // namespace VUMO::AV

@@ -1,13 +1,29 @@
-// The certificate bundle that HTTPS requests to the service's domains trust.
+// The certificate bundle that HTTPS requests to the service's domains trust instead of the built-in
+// roots. It is fetched anew at every start, over HTTPS: a copy on the disk would be trusted for
+// nothing but lying there.
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <string>
 
 namespace VUMO::AV {
 
-// Fetches it and stores it, on "mt"; not once the owner has ended.
-void FetchCertData(const std::weak_ptr<char>& owner);
+class CertData {
+public:
+    // On "mt"; without effect once the owner has ended.
+    void Fetch(const std::weak_ptr<char>& owner);
+    void Forget() { Keep(""); }
+
+    // False: none has come, the built-in roots count. Any thread.
+    bool Get(std::string& pem) const;
+
+private:
+    void Keep(const std::string& pem);
+
+    mutable std::mutex m_mutex;
+    std::string m_pem;
+};
 
 // PEM text of one or more certificates, all of them of authorities.
 bool IsCABundle(const std::string& pem);

@@ -42,6 +42,8 @@ void Ask(const ConfigQuery& query, bool useHttps) {
         const int result = HttpGetSingleUrl(
             client, url(useHttps) + "?vumotoken=" + std::to_string(GetCurrentTimeMs()),
             &isFromCache);
+        // The answer must not come in the clear after all.
+        if (useHttps) curl_easy_setopt(client->Handle(), CURLOPT_REDIR_PROTOCOLS_STR, "https");
         GetDataCollector().AddTaskMsg(uint32_t(seq), "b_dns_from_cache", BoolToString(isFromCache));
         return result == kHttpSetupOk;
     };

@@ -2,7 +2,6 @@
 
 #include <atomic>
 
-#include "av/dispatch/cert_data.h"
 #include "av/dispatch/http_request.h"
 #include "av/net/log_url.h"
 #include "av/net/net_detector.h"
@@ -68,7 +67,7 @@ void CVumoDNS::Start() {
     m_routeData.LoadStored();
     m_initData.Fetch(session);
     m_routeData.Fetch(session);
-    FetchCertData(session);
+    m_certData.Fetch(session);
 
     const Setting& setting = GetSetting();
     const auto resolveHost = [this](const std::string& url) { PreResolve(GetBaseUrl(url).str()); };
@@ -82,6 +81,7 @@ void CVumoDNS::Start() {
 bool CVumoDNS::Uninit() {
     m_session.reset();
     m_initData.Uninit();
+    m_certData.Forget();
     GetAVSignals().NetTypeDidChange.disconnect(this);
     BASE::DetectHostResolver = nullptr;
     m_speedTest.Uninit();

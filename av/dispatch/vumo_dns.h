@@ -11,6 +11,7 @@
 #include <string>
 #include <vector>
 
+#include "av/dispatch/cert_data.h"
 #include "av/dispatch/dispatch_query.h"
 #include "av/dispatch/http_dns.h"
 #include "av/dispatch/init_data.h"
@@ -55,6 +56,7 @@ public:
 
     LocalDNSCache& GetCache() { return m_cache; }
     InitData& GetInitData() { return m_initData; }
+    const CertData& GetCertData() const { return m_certData; }
 
 private:
     void Start();
@@ -66,6 +68,7 @@ private:
     SpeedTestServers m_speedTest;
     InitData m_initData{{m_cache, m_httpDns, m_speedTest}};
     RouteData m_routeData{m_cache};
+    CertData m_certData;
 };
 
 // The component of the AV implementation object, which installs it and withdraws it with null.

@@ -4,7 +4,6 @@
 #include "av/live/live_log.h"
 #include "av/settings/av_callback_center.h"
 #include "av/settings/av_signals.h"
-#include "av/settings/local_pattern.h"
 #include "av/settings/task_runner.h"
 #include "base/ids.h"
 #include "base/json.h"
@@ -34,9 +33,7 @@ void ServiceWiring::InitHttpCenter() {
     m_http.FrequencyThresholdGetter = [this] {
         return int(m_setting.requestFrequencyThreshold.Get());
     };
-    BASE::RootCertLoader = [this, key = m_setting.GetRootCertName()](std::string& pem) {
-        return m_context.localPattern->GetContentFromLocalPattern(key, pem, PatternKey::Store);
-    };
+    BASE::RootCertLoader = [this](std::string& pem) { return m_dns.GetCertData().Get(pem); };
     BASE::ServerTimeGetter = [this] { return m_setting.GetServerTime(); };
     m_http.StatisticsHandler = [this](int seq, const char* event, auto&& numbers, auto&& texts) {
         m_collector.SetTaskEvent(uint32_t(seq), event, numbers, texts);

@@ -215,10 +215,6 @@ std::string ServiceUrlSetting::GetFlexibleHttpsUrl() const {
     return Copy(m_flexibleHttpsUrl);
 }
 
-std::string ServiceUrlSetting::GetRootCertName() const {
-    return IsDefaultFlexibleDomain() ? "root_cert" : "root_cert_all";
-}
-
 std::string ServiceUrlSetting::GetBaseUrl() const {
     return Copy(m_urls.base);
 }

@@ -44,7 +44,6 @@ public:
     bool IsDefaultFlexibleDomain() const;
     std::string GetFlexibleHttpUrl() const;
     std::string GetFlexibleHttpsUrl() const;
-    std::string GetRootCertName() const;  // local pattern key of the certificate data
 
     // Service URLs. The backup ones are empty without a backup domain.
     std::string GetBaseUrl() const;

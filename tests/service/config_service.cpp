@@ -27,14 +27,6 @@ ConfigService::ConfigService(HttpTable& http, const Secrets& secrets) : m_secret
             }
         }
     }
-    for (const char* edition : {"2018", "2020"}) {
-        http.On("GET", std::string("/root/cert.") + edition, [this](const Request&) {
-            std::lock_guard lock(m_mutex);
-            if (m_certificates.empty()) return Answer{.status = 404};
-            return Answer{.body = EncipherForStore(m_certificates, m_secrets),
-                          .type = "application/octet-stream"};
-        });
-    }
 }
 
 Answer ConfigService::Serve(const std::string& text) {
@@ -70,11 +62,6 @@ bool ConfigService::HasInit() {
 void ConfigService::SetRoute(const std::string& json) {
     std::lock_guard lock(m_mutex);
     m_route = json;
-}
-
-void ConfigService::SetCertificates(const std::string& pem) {
-    std::lock_guard lock(m_mutex);
-    m_certificates = pem;
 }
 
 void ConfigService::SetRawInit(const std::string& body) {

@@ -1,4 +1,4 @@
-// The configuration endpoints: initialisation data, route data and the certificate bundle.
+// The configuration endpoints: initialisation data and route data.
 #pragma once
 
 #include <atomic>
@@ -19,7 +19,6 @@ public:
     void SetInit(const std::string& json);
     bool HasInit();
     void SetRoute(const std::string& json);
-    void SetCertificates(const std::string& pem);
 
     // The library asks for both at once. Where the route data hold the addresses of the service's
     // host names, they have to be there first.
@@ -45,7 +44,6 @@ private:
     std::string m_init;
     std::string m_rawInit;
     std::string m_route = "{}";
-    std::string m_certificates;
 };
 
 }  // namespace standin

@@ -143,8 +143,8 @@ private:
 
 // Polls, for effects that nobody announces. False on time-out.
 template <class Condition>
-bool Eventually(Condition condition) {
-    for (int i = 0; i < 1000; ++i) {
+bool Eventually(Condition condition, std::chrono::milliseconds limit = std::chrono::seconds(10)) {
+    for (int i = 0; i < limit.count() / 10; ++i) {
         if (condition()) return true;
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     }

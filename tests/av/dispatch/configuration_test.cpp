@@ -208,20 +208,40 @@ TEST_F(ConfigurationTest, TakesOnlyBundlesOfAuthoritiesAsTrustedRoots) {
     EXPECT_FALSE(IsCABundle("<html>"));
     EXPECT_FALSE(IsCABundle(first.Pem() + server.str())) << "a server's certificate in it";
     EXPECT_FALSE(IsCABundle(first.Pem() + second.Pem().substr(0, 200))) << "cut off";
+}
 
-    service.config.SetCertificates(first.Pem());
-    const auto world = NewWorld();
-    std::promise<std::string> delivered;
-    world->callbacks.SetCACertDelegate([&](const std::string& pem) { delivered.set_value(pem); },
-                                       NextGlobalSeq());
-    world->Init();
-    EXPECT_EQ(delivered.get_future().get(), first.Pem());
-    std::string stored;
-    EXPECT_TRUE(Eventually([&] {
-        return world->patterns.GetContentFromLocalPattern("root_cert_all", stored,
-                                                          PatternKey::Store);
-    }));
-    EXPECT_EQ(stored, first.Pem());
+TEST_F(ConfigurationTest, TakesTrustedRootsOnlyFromAServerThatItTrustsAlready) {
+    const test::TestAuthority builtIn("Built in"), fresh("Fresh");
+    const std::string pem = folder.Path() + "/server.pem";
+    builtIn.Issue("service.test", time(nullptr) - 60, time(nullptr) + 60, pem);
+    standin::HttpTable server;
+    server.UseTls(pem);
+    ASSERT_TRUE(server.Start());
+    const std::string bundle = standin::EncipherForStore(
+        fresh.Pem(), standin::SecretsOfLibrary(AVWorld::kAppId, AVWorld::kSign));
+    server.On("GET", "/root/cert.2018", standin::Answer{.body = bundle});
+
+    for (const bool isTrusted : {false, true}) {
+        SCOPED_TRACE(isTrusted);
+        BASE::RootCertLoader = [&](std::string& roots) {
+            roots = builtIn.Pem();
+            return isTrusted;
+        };
+        // What an earlier run or somebody else has left there.
+        AVWorld world(folder.Path(), "service.test:" + std::to_string(server.Port()));
+        world.patterns.SaveLocalPattern(fresh.Pem(), "root_cert_all", PatternKey::Store);
+        world.dns.GetCache().SetResolver([](auto&) { return HostAddresses{{"127.0.0.1", 2}}; });
+        std::string roots;
+        EXPECT_FALSE(world.dns.GetCertData().Get(roots));
+        world.Init();
+        world.InitResults(1);
+        EXPECT_EQ(Eventually([&] { return world.dns.GetCertData().Get(roots); },
+                             std::chrono::milliseconds(isTrusted ? 10000 : 500)),
+                  isTrusted);
+        EXPECT_EQ(roots, isTrusted ? fresh.Pem() : "");
+    }
+    EXPECT_EQ(server.Requests("/root/cert.2018").size(), 1u);
+    BASE::RootCertLoader = nullptr;
 }
 
 size_t CountEntries(const char* folder) {

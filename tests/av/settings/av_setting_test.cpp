@@ -17,7 +17,6 @@ TEST(Setting, BuildsUrlsFromEnvironmentAndDomains) {
     setting.Init(42, kSignature);
     EXPECT_EQ(setting.GetFlexibleHttpUrl(), "http://config.test:8080/online/live/42");
     EXPECT_EQ(setting.GetFlexibleHttpsUrl(), "https://config.test:8080/online/live/42");
-    EXPECT_EQ(setting.GetRootCertName(), "root_cert_all");
 
     setting.SetMainDomain("main.test", "backup.test", true);
     EXPECT_EQ(setting.GetBaseUrl(), "https://live42-api.main.test");

@@ -1,6 +1,5 @@
 // Runs the stand-in of the service until it is interrupted.
 //     service-standin [--port N] [--app-id N] [--sign TEXT] [--init FILE] [--route FILE]
-//                     [--certificates FILE]
 // Prints its address. Port 0 takes a free one. Point the library at it with
 // SetConfig("init_domain_name=127.0.0.1:PORT") before InitSDK.
 //
@@ -63,7 +62,7 @@ void ReadCommands(standin::ServiceStandin& service) {
 int main(int argc, char** argv) {
     std::map<std::string, std::string> options{
         {"--port", "8800"}, {"--app-id", "1"}, {"--sign", "0123456789abcdef0123456789abcdef"},
-        {"--init", ""},     {"--route", ""},   {"--certificates", ""},
+        {"--init", ""},     {"--route", ""},
     };
     for (int i = 1; i < argc; i += 2) {
         if (!options.count(argv[i]) || i + 1 == argc) {
@@ -84,8 +83,6 @@ int main(int argc, char** argv) {
         standin::SecretsOfLibrary(uint32_t(std::stoul(options["--app-id"])), options["--sign"]));
     if (!options["--init"].empty()) service.config.SetInit(ReadFile(options["--init"]));
     if (!options["--route"].empty()) service.config.SetRoute(ReadFile(options["--route"]));
-    if (!options["--certificates"].empty())
-        service.config.SetCertificates(ReadFile(options["--certificates"]));
     if (!service.Start(std::stoi(options["--port"]))) {
         fprintf(stderr, "port %s is taken\n", options["--port"].c_str());
         return 1;
