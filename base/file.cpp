@@ -1,5 +1,6 @@
 #include "base/file.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <sys/vfs.h>
 #include <unistd.h>
@@ -57,6 +58,17 @@ bool CFile::Open(const char* path, const char* mode) {
     }
     m_path = WithSlashes(path).c_str();
     return true;
+}
+
+bool CFile::OpenNoFollow(const char* path) {
+    if (m_file) return false;
+    // Without waiting, should it be a pipe.
+    const int fd = open(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
+    if (fd < 0) return false;
+    m_file = fdopen(fd, "rb");
+    if (!m_file) close(fd);
+    m_path = WithSlashes(path).c_str();
+    return m_file != nullptr;
 }
 
 bool CFile::Open(const strutf16& path, const char* mode) {

@@ -20,6 +20,8 @@ public:
     // Modes as for fopen(). False also when a file is open already, which then stays open.
     bool Open(const char* path, const char* mode);
     bool Open(const strutf16& path, const char* mode);
+    // For reading, and only the file itself: not what somebody else's link leads to.
+    bool OpenNoFollow(const char* path);
     bool IsOpen() const { return m_file != nullptr; }
     // False: what was still buffered did not reach the file.
     bool Close();

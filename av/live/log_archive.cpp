@@ -40,7 +40,7 @@ uint64_t FindStart(vumo::io::CFile& file, uint64_t size) {
 // False: the archive is damaged.
 bool AddFile(zipFile zip, const std::string& path) {
     vumo::io::CFile file;
-    const int64_t size = file.Open(path.c_str(), "rb") ? file.GetSize() : 0;
+    const int64_t size = file.OpenNoFollow(path.c_str()) ? file.GetSize() : 0;
     if (size <= 0) {
         TV_LOG(ESYSLOG_WARNING, "[LogUploader::CreateZipFile], open file %s failed. size: %llu",
                path.c_str(), 0ull);
@@ -71,9 +71,11 @@ bool CreateZipFile(const std::string& archive, const std::vector<std::string>& f
     unlink(archive.c_str());
     const int fd =
         open(archive.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_CLOEXEC, S_IRUSR | S_IWUSR);
-    if (fd >= 0) close(fd);
+    // By the descriptor: the name may lead elsewhere by now.
+    const std::string opened = "/proc/self/fd/" + std::to_string(fd);
     std::unique_ptr<void, CloseZip> zip(fd < 0 ? nullptr
-                                               : zipOpen(archive.c_str(), APPEND_STATUS_CREATE));
+                                               : zipOpen(opened.c_str(), APPEND_STATUS_CREATE));
+    if (fd >= 0) close(fd);
     bool isWhole = zip != nullptr;
     for (const std::string& file : files) isWhole = isWhole && AddFile(zip.get(), file);
     if (zip) isWhole = zipClose(zip.release(), nullptr) == ZIP_OK && isWhole;

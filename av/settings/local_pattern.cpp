@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 
 #include "av/settings/av_context.h"
@@ -38,8 +39,8 @@ bool WriteAll(int fd, std::string_view data) {
 
 // The file appears under its name only when it is whole and on the disk.
 bool ReplaceFile(const std::string& path, std::string_view data) {
-    const std::string temporary = path + "." + std::to_string(getpid());
-    const int fd = open(temporary.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+    std::string temporary = path + ".XXXXXX";  // a name that nobody can have taken before
+    const int fd = mkostemp(temporary.data(), O_CLOEXEC);
     if (fd < 0) return false;
     const bool written = WriteAll(fd, data) && fsync(fd) == 0;
     if (close(fd) == 0 && written && rename(temporary.c_str(), path.c_str()) == 0) return true;
@@ -95,7 +96,7 @@ bool CVumoLocalPattern::GetContentFromLocalPattern(const std::string& key, std::
         if (m_missing.contains(path)) return false;
     }
     vumo::io::CFile file;
-    if (folder.empty() || !file.Open(path.c_str(), "rb")) {
+    if (folder.empty() || !file.OpenNoFollow(path.c_str())) {
         // A file that is there may open the next time, when the process has descriptors again.
         std::error_code unknown;
         if (!folder.empty() && !std::filesystem::exists(path, unknown) && !unknown) {

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 #include <cstdarg>
 #include <cstdio>
 #include <ctime>
@@ -135,7 +136,8 @@ void LogWriter::Start(Files files) {
     m_written = vumofile_size(m_files.paths[0].c_str());
     m_index = 0;
     m_closed = false;
-    if (!m_file) Open(m_files.paths[0]);
+    // Also when a file is open: it may be another one, or deleted meanwhile.
+    Open(m_files.paths[0]);
 }
 
 void LogWriter::Close() {
@@ -154,7 +156,13 @@ void LogWriter::Restart() {
 
 bool LogWriter::Open(const std::string& path) {
     m_file.reset();
-    const int fd = open(path.c_str(), O_RDWR | O_APPEND | O_CREAT | O_CLOEXEC, S_IRUSR | S_IWUSR);
+    const auto openFile = [&path] {
+        return open(path.c_str(), O_RDWR | O_APPEND | O_CREAT | O_NOFOLLOW | O_CLOEXEC,
+                    S_IRUSR | S_IWUSR);
+    };
+    int fd = openFile();
+    // Somebody's link there must neither lead the log elsewhere nor end it.
+    if (fd < 0 && errno == ELOOP && unlink(path.c_str()) == 0) fd = openFile();
     if (fd < 0) return false;
     fchmod(fd, S_IRUSR | S_IWUSR);  // also a file that was there: lines name users and streams
     m_file.reset(fdopen(fd, "ab+"));

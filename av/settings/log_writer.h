@@ -10,7 +10,7 @@
 
 namespace VUMO::AV {
 
-// Starts writing, or changes files and limit. The open file is kept until the next rotation.
+// Starts writing, or goes on in the first of these files, with this limit.
 void init_log(const char* path, const char* nextPath, const char* lastPath, uint64_t maxSize);
 void close_log();
 // Deletes the three files and starts the first again.

@@ -97,6 +97,22 @@ TEST(LocalPattern, SurvivesARestartForTheSameApplicationOnly) {
     EXPECT_EQ(content, "mine");
 }
 
+TEST(LocalPattern, FollowsNobodysLinks) {
+    test::AVFixture av;
+    av.patterns.SaveLocalPattern("mine", "real", PatternKey::Store);
+    av.Drain(av.log.get());
+    std::filesystem::create_symlink(av.folder / "real", av.folder / "link");
+    std::string content;
+    EXPECT_FALSE(av.patterns.GetContentFromLocalPattern("link", content, PatternKey::Store));
+    av.patterns.SaveLocalPattern("other", "link", PatternKey::Store);
+    av.Drain(av.log.get());
+    CVumoLocalPattern later;
+    EXPECT_TRUE(later.GetContentFromLocalPattern("real", content, PatternKey::Store));
+    EXPECT_EQ(content, "mine");
+    EXPECT_TRUE(later.GetContentFromLocalPattern("link", content, PatternKey::Store));
+    EXPECT_EQ(content, "other");
+}
+
 TEST(LocalPattern, FindsAFileThatWasMissingBefore) {
     test::AVFixture av;
     std::string content;

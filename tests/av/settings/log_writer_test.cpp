@@ -76,6 +76,28 @@ TEST_F(LogWriterTest, RotatesOnlyAboveTheLimit) {
             << file;
 }
 
+TEST_F(LogWriterTest, MovesAtOnceToOtherFiles) {
+    Start(1 << 30);
+    Log("before");
+    std::filesystem::remove(av.folder / "1.txt");  // as a smaller limit does with full files
+    Start(1 << 29);
+    Log("after");
+    EXPECT_EQ(Lines("1.txt").back(), "after");
+    init_log((av.folder / "x.txt").c_str(), (av.folder / "y.txt").c_str(),
+             (av.folder / "z.txt").c_str(), 1 << 29);
+    Log("elsewhere");
+    EXPECT_EQ(Lines("x.txt").back(), "elsewhere");
+}
+
+TEST_F(LogWriterTest, FollowsNobodysLinks) {
+    std::ofstream(av.folder / "victim") << "precious";
+    std::filesystem::create_symlink(av.folder / "victim", av.folder / "1.txt");
+    Start(1 << 30);
+    Log("kept");
+    EXPECT_EQ(Lines("1.txt").back(), "kept");
+    EXPECT_EQ(std::filesystem::file_size(av.folder / "victim"), 8u);
+}
+
 TEST_F(LogWriterTest, FallsBackToTheFirstFile) {
     std::filesystem::create_directories(av.folder / "2.txt" / "in the way");
     Start(100000);
