@@ -7,12 +7,14 @@
 #include "av/settings/av_context.h"
 #include "av/settings/av_setting.h"
 #include "base/log.h"
+#include "base/task_io.h"
 
 namespace VUMO::AV {
 namespace {
 
 constexpr char kTag[] = "VumoDNS";
 constexpr char kSuffix[] = "_route.db";
+constexpr unsigned kRetryTimer = 1;
 
 std::string Trimmed(std::string text) {
     static const char blanks[] = " \t\r\n";
@@ -31,19 +33,32 @@ void RouteData::LoadStored() {
 }
 
 void RouteData::Fetch(const std::weak_ptr<char>& owner) {
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchRouteData] enter");
+    m_owner = owner;
+    SetTask(GetMainTask());
     const auto url = [](bool useHttps) {
         const Setting& setting = GetSetting();
         return (useHttps ? setting.GetFlexibleHttpsUrl() : setting.GetFlexibleHttpUrl()) +
                (setting.GetAppSign().empty() ? "/route_2.html" : "/route.html");
     };
-    const auto done = [this](int, const std::string& text) {
+    const auto done = [this](int error, const std::string& text) {
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchRouteData] err: %u", unsigned(error));
+        if (error == 0 && text.empty()) return;
         // A text that isn't JSON would empty what the stored copy has set.
         const CVumoJson route(text.c_str());
-        if (text.empty() || !route.IsValid()) return;
+        if (error != 0 || !route.IsValid()) return SetTimer(retryMs, kRetryTimer, true);
         GetLocalPattern().SaveLocalPattern(text, ConfigCacheKey(kSuffix), PatternKey::Application);
         Apply(route);
     };
     Ask({.url = url, .done = done, .owner = owner});
+}
+
+void RouteData::OnTimer(unsigned) {
+    Fetch(m_owner);
+}
+
+void RouteData::Uninit() {
+    KillTimer(kRetryTimer);
 }
 
 void RouteData::Apply(const CVumoJson& route) {

@@ -1,25 +1,32 @@
 // The route data of the service's configuration: which domains serve requests, and the addresses of
-// domains. On "mt".
+// domains. Fetched once, but again and again every 10000 ms until they have come. On "mt".
 #pragma once
 
+#include <cstdint>
 #include <memory>
 
 #include "av/dispatch/local_dns_cache.h"
 #include "base/json.h"
+#include "base/timer.h"
 
 namespace VUMO::AV {
 
-class RouteData {
+class RouteData : private CVUMOTimer {
 public:
     explicit RouteData(LocalDNSCache& cache) : m_cache(cache) {}
 
     void LoadStored();
     void Fetch(const std::weak_ptr<char>& owner);
+    void Uninit();
+
+    uint32_t retryMs = 10000;
 
 private:
+    void OnTimer(unsigned id) override;
     void Apply(const CVumoJson& route);
 
     LocalDNSCache& m_cache;
+    std::weak_ptr<char> m_owner;
 };
 
 }  // namespace VUMO::AV

@@ -81,6 +81,7 @@ void CVumoDNS::Start() {
 bool CVumoDNS::Uninit() {
     m_session.reset();
     m_initData.Uninit();
+    m_routeData.Uninit();
     m_certData.Forget();
     GetAVSignals().NetTypeDidChange.disconnect(this);
     BASE::DetectHostResolver = nullptr;

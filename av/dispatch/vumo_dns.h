@@ -56,6 +56,7 @@ public:
 
     LocalDNSCache& GetCache() { return m_cache; }
     InitData& GetInitData() { return m_initData; }
+    RouteData& GetRouteData() { return m_routeData; }
     const CertData& GetCertData() const { return m_certData; }
 
 private:

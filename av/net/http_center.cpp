@@ -138,17 +138,17 @@ int CVumoHttpCenter::StartRequest(const HttpRequestBuilder& builder,
     return seq;
 }
 
-void CVumoHttpCenter::StartTry(RequestInfo request) {
+void CVumoHttpCenter::StartTry(RequestInfo request, int delayMs) {
     CRefPtr<CRefCount> scope;
     {
         std::lock_guard lock(m_ownerMutex);
         scope = m_scope;
     }
     if (!m_hc->IsRunning()) m_hc->Start();
-    CVumoQueueRunner::PostTask(
+    CVumoQueueRunner::PostDelayedTask(
         scope.get(),
         [this, request = std::move(request)]() mutable { LaunchTry(std::move(request)); },
-        m_hc.get());
+        m_hc.get(), delayMs);
 }
 
 void CVumoHttpCenter::LaunchTry(RequestInfo request) {
@@ -163,8 +163,9 @@ void CVumoHttpCenter::LaunchTry(RequestInfo request) {
     const bool ok = request.builder && request.builder(request.seq, request.client);
     const std::string url = request.client->GetEffectiveUrl();
     const auto threshold = FrequencyThresholdGetter.Get();
-    const bool controlled = m_frequency.ShouldControl(
-        url, threshold ? threshold() : kDefaultThreshold, vumo_steady_ms());
+    const bool controlled = request.retryCount == 0 &&
+                            m_frequency.ShouldControl(
+                                url, threshold ? threshold() : kDefaultThreshold, vumo_steady_ms());
     if (controlled || !ok) {
         TV_LOG(ESYSLOG_ERROR,
                "[CVumoHttpCenter::StartRequestInner] req result: %d, frequence controled: "
@@ -231,13 +232,13 @@ void CVumoHttpCenter::OnRequestFinished(CURLcode result, RequestInfo request) {
     int error = result;
 
     const auto retry = [&](int lineIndex) {
-        ++request.retryCount;
+        const int delayMs = retryDelayMs << request.retryCount++;
         request.lineIndex = lineIndex;
         TV_LOG(ESYSLOG_NOTICE,
                "[CVumoHttpCenter::OnRequestFinished] retry sending seq %d success, retry "
                "count: %d",
                request.seq, request.retryCount);
-        StartTry(std::move(request));
+        StartTry(std::move(request), delayMs);
     };
 
     if (const auto decide = ErrorActionHandler.Get(); error != 0 && decide) {

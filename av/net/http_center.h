@@ -30,7 +30,7 @@ using HttpRequestBuilder = std::function<bool(int seq, const HttpClientPtr& clie
 //   below 1000000000       libcurl's code of a failed transfer
 //   1000000000 | status    any other status
 //   -1                     the builder refused
-//   -2                     too many tries of this URL path within a minute
+//   -2                     too many requests to this URL path within a minute
 using HttpResponseHandler =
     std::function<void(int seq, std::shared_ptr<std::string> body, int error, int retryCount)>;
 
@@ -74,11 +74,13 @@ public:
     // Failed to connect, timed out, or broke while sending or receiving.
     static bool IsNetworkError(int error);
 
+    int retryDelayMs = 50;  // before the first retry; each further one waits twice as long
+
     // What to do about a failed transfer.
     Hook<HttpErrorAction(const std::string& url, const std::string& ip, uint16_t port, uint32_t seq,
                          uint32_t error, int triedCount)>
         ErrorActionHandler;
-    // Tries of one URL path a minute; 0: no limit.
+    // Requests to one URL path a minute; 0: no limit.
     Hook<int()> FrequencyThresholdGetter;
     Hook<int()> SeqGenerator;  // on the requester's thread
     Hook<void(const std::string& url, const std::string& header)> ResponseHeaderHandler;
@@ -100,7 +102,7 @@ private:
     };
 
     void PostToHc(std::function<void()> job);
-    void StartTry(RequestInfo request);
+    void StartTry(RequestInfo request, int delayMs = 0);
     void LaunchTry(RequestInfo request);
     void Respond(const RequestInfo& request, std::shared_ptr<std::string> body, int error);
     void OnRequestFinished(CURLcode result, RequestInfo request);

@@ -61,42 +61,42 @@ Hook<uint64_t()>& ServerTimeGetter = *new Hook<uint64_t()>;
 
 CVumoHttpClient::CVumoHttpClient(bool forceNewConnection)
     : m_easy(curl_easy_init()), m_forceNewConnection(forceNewConnection) {
-    const auto set = [this](CURLoption option, auto value) {
-        curl_easy_setopt(m_easy, option, value);
-    };
     if (forceNewConnection) {
         TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::CVumoHttpClient] FORCE NEW CONNECTION!");
-        set(CURLOPT_FRESH_CONNECT, 1L);
+        Set(CURLOPT_FRESH_CONNECT, 1L);
     }
-    set(CURLOPT_HEADERFUNCTION, WriteHeader);
-    set(CURLOPT_HEADERDATA, this);
-    set(CURLOPT_WRITEFUNCTION, WriteBody);
-    set(CURLOPT_WRITEDATA, this);
-    set(CURLOPT_DEBUGFUNCTION, Debug);
-    set(CURLOPT_DEBUGDATA, this);
-    set(CURLOPT_VERBOSE, 1L);
+    Set(CURLOPT_HEADERFUNCTION, WriteHeader);
+    Set(CURLOPT_HEADERDATA, this);
+    Set(CURLOPT_WRITEFUNCTION, WriteBody);
+    Set(CURLOPT_WRITEDATA, this);
+    Set(CURLOPT_DEBUGFUNCTION, Debug);
+    Set(CURLOPT_DEBUGDATA, this);
+    Set(CURLOPT_XFERINFOFUNCTION, ReportProgress);
+    Set(CURLOPT_XFERINFODATA, this);
+    EnableProgress(true);
+    SetVerbose(true);
 
     // HTTP/2 would share one socket between transfers and send header names in lower case, which
     // readers of the "Date: " line don't expect.
-    set(CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
-    set(CURLOPT_PROTOCOLS_STR, "http,https");
-    set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
-    set(CURLOPT_NOSIGNAL, 1L);
-    set(CURLOPT_FOLLOWLOCATION, 1L);
-    set(CURLOPT_MAXREDIRS, 10L);
-    set(CURLOPT_AUTOREFERER, 1L);
-    set(CURLOPT_PROXY, "");
-    set(CURLOPT_CONNECTTIMEOUT_MS, 5000L);
-    set(CURLOPT_LOW_SPEED_LIMIT, 1L);  // less than a byte a second
-    set(CURLOPT_LOW_SPEED_TIME, 10L);
+    Set(CURLOPT_HTTP_VERSION, CURL_HTTP_VERSION_1_1);
+    Set(CURLOPT_PROTOCOLS_STR, "http,https");
+    Set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
+    Set(CURLOPT_NOSIGNAL, 1L);
+    Set(CURLOPT_FOLLOWLOCATION, 1L);
+    Set(CURLOPT_MAXREDIRS, 10L);
+    Set(CURLOPT_AUTOREFERER, 1L);
+    SetProxy("");
+    SetConnectTimeout(5000);
+    Set(CURLOPT_LOW_SPEED_LIMIT, 1L);  // less than a byte a second
+    Set(CURLOPT_LOW_SPEED_TIME, 10L);
 
-    set(CURLOPT_SSL_VERIFYPEER, 1L);
-    set(CURLOPT_SSL_VERIFYHOST, 2L);
+    SetVerifyPeer(true);
+    SetVerifyHost(true);
     // Trust comes from the context callback alone, not from files of the machine.
-    set(CURLOPT_CAINFO, static_cast<char*>(nullptr));
-    set(CURLOPT_CAPATH, static_cast<char*>(nullptr));
-    set(CURLOPT_CA_CACHE_TIMEOUT, 0L);  // or libcurl puts an earlier connection's in its place
-    set(CURLOPT_SSL_CTX_FUNCTION, OnTlsContext);
+    SetCAInfo("");
+    Set(CURLOPT_CAPATH, static_cast<char*>(nullptr));
+    Set(CURLOPT_CA_CACHE_TIMEOUT, 0L);  // or libcurl puts an earlier connection's in its place
+    Set(CURLOPT_SSL_CTX_FUNCTION, OnTlsContext);
 }
 
 CVumoHttpClient::~CVumoHttpClient() {
@@ -166,8 +166,21 @@ void CVumoHttpClient::SetContentType(const std::string& type) {
     curl_easy_setopt(m_easy, CURLOPT_HTTPHEADER, m_contentType.get());
 }
 
-void CVumoHttpClient::AddConnectTo(const std::string& address, const std::string& port) {
-    Append(m_connectTo, "::" + address + ":" + port);
+void CVumoHttpClient::SetVerbose(bool on) {
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::SetVerbose] %d", on);
+    Set(CURLOPT_VERBOSE, long{on});
+}
+
+int CVumoHttpClient::ReportProgress(void* client, curl_off_t downloadTotal, curl_off_t downloaded,
+                                    curl_off_t uploadTotal, curl_off_t uploaded) {
+    const auto& report = static_cast<CVumoHttpClient*>(client)->onProgress;
+    if (report) report(downloadTotal, downloaded, uploadTotal, uploaded);
+    return 0;  // go on
+}
+
+void CVumoHttpClient::AddConnectTo(const std::string& host, const std::string& port,
+                                   const std::string& address) {
+    Append(m_connectTo, host + ":" + port + ":" + address + ":" + port);
     curl_easy_setopt(m_easy, CURLOPT_CONNECT_TO, m_connectTo.get());
     m_address = address;
     m_port = 0;
@@ -278,7 +291,8 @@ int SetupHttpClient(const VUMO::BASE::HttpClientPtr& client, const std::string& 
     std::string port = GetUrlPort(url);
     if (port.empty()) port = url.starts_with("https") ? "443" : "80";
     const ResolvedAddress& address = addresses[client->lineIndex % addresses.size()];
-    client->AddConnectTo(address.family == kIPv6 ? "[" + address.text + "]" : address.text, port);
+    client->AddConnectTo(GetBaseUrl(url).str(), port,
+                         address.family == kIPv6 ? "[" + address.text + "]" : address.text);
     TV_LOG(ESYSLOG_NOTICE,
            "[SetupHttpClient], url: %s, ip: %s, port: %s, tried count: %d, line index: %d",
            LogUrl(url).c_str(), address.text.c_str(), port.c_str(), client->retryCount,

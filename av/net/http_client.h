@@ -47,8 +47,33 @@ public:
     // A line with a line break in it is dropped.
     void AddHeader(const std::string& line);
     void SetContentType(const std::string& type);
-    // Connects there whatever host the URL names. IPv6 addresses stand in brackets.
-    void AddConnectTo(const std::string& address, const std::string& port);
+    // Where to connect for the URL's host and port; a redirect to others looks those up itself.
+    // IPv6 addresses stand in brackets.
+    void AddConnectTo(const std::string& host, const std::string& port, const std::string& address);
+
+    // libcurl's options of these names. At start: no proxy, the peer and its name are checked,
+    // a connection may take 5000 ms and an answer as long as it moves.
+    void SetProxy(const std::string& proxy) { Set(CURLOPT_PROXY, proxy.c_str()); }
+    void SetProxyAuth(const std::string& user, const std::string& password) {
+        Set(CURLOPT_PROXYUSERNAME, user.c_str());
+        Set(CURLOPT_PROXYPASSWORD, password.c_str());
+    }
+    void SetConnectOnly(bool on) { Set(CURLOPT_CONNECT_ONLY, long{on}); }
+    void SetVerifyPeer(bool on) { Set(CURLOPT_SSL_VERIFYPEER, long{on}); }
+    void SetVerifyHost(bool on) { Set(CURLOPT_SSL_VERIFYHOST, on ? 2L : 0L); }
+    void SetCAInfo(const std::string& file) {
+        Set(CURLOPT_CAINFO, file.empty() ? nullptr : file.c_str());
+    }
+    void SetWithBody(bool on) { Set(CURLOPT_NOBODY, long{!on}); }
+    void SetTimeout(long ms) { Set(CURLOPT_TIMEOUT_MS, ms); }
+    void SetConnectTimeout(long ms) { Set(CURLOPT_CONNECTTIMEOUT_MS, ms); }
+    void SetVerbose(bool on);  // libcurl's own texts in the log
+
+    // Bytes so far and in all, 0 while unknown. Called on "hc" while the transfer runs.
+    using Progress = std::function<void(int64_t downloadTotal, int64_t downloaded,
+                                        int64_t uploadTotal, int64_t uploaded)>;
+    Progress onProgress;
+    void EnableProgress(bool on) { Set(CURLOPT_NOPROGRESS, long{!on}); }
 
     // Which try this is, and which address of the list it takes.
     int retryCount = 0;
@@ -69,6 +94,10 @@ public:
     void CollectData(int seq, const HttpStatisticsHandler& handler) const;
 
 private:
+    template <class Value>
+    void Set(CURLoption option, Value value) {
+        curl_easy_setopt(m_easy, option, value);
+    }
     struct ListFree {
         void operator()(curl_slist* list) const { curl_slist_free_all(list); }
     };
@@ -78,6 +107,8 @@ private:
 
     static size_t WriteHeader(char* data, size_t size, size_t count, void* client);
     static size_t WriteBody(char* data, size_t size, size_t count, void* client);
+    static int ReportProgress(void* client, curl_off_t downloadTotal, curl_off_t downloaded,
+                              curl_off_t uploadTotal, curl_off_t uploaded);
     static int Debug(CURL* handle, curl_infotype type, char* text, size_t size, void* client);
 
     CURL* m_easy;

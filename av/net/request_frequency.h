@@ -1,5 +1,6 @@
-// Protects the service from retry storms: counts the tries of each URL path in the last minute.
-// One thread.
+// Protects the service from storms: counts the requests to each URL path in the last minute.
+// Further tries of a request don't count, so that a short outage doesn't use up the minute. One
+// thread.
 #pragma once
 
 #include <cstdint>
@@ -13,8 +14,8 @@ class RequestFrequency {
 public:
     static constexpr uint64_t kWindowMs = 60000;
 
-    // True: too many, don't send; such a try isn't counted. A threshold of n admits n + 1 tries in
-    // a window, one of 0 or less any number. What follows "?" is no part of the path. The time is
+    // True: too many, don't send; such a request isn't counted. A threshold of n admits n + 1 in a
+    // window, one of 0 or less any number. What follows "?" is no part of the path. The time is
     // the steady clock's: a wall clock set back would keep a path blocked until it has caught up.
     bool ShouldControl(const std::string& url, int threshold, uint64_t nowMs);
 

@@ -51,6 +51,7 @@ public:
         InstallAVContext(&m_context);
         InstallDataCollector(&collector);
         InstallVumoDNS(&dns);
+        m_http->retryDelayMs = 1;
         BASE::SetHttpCenter(m_http.get());
         BASE::SetNetMonitor(m_monitor);
         setting.SetFlexibleDomain(service);

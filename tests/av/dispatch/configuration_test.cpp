@@ -106,11 +106,13 @@ TEST_F(ConfigurationTest, FindsAServiceThatComesUpLate) {
     service.Stop();
     const auto world = NewWorld();
     EXPECT_EQ(world->dns.GetInitData().retryMs, 10000u);
-    world->dns.GetInitData().retryMs = 200;
+    world->dns.GetInitData().retryMs = world->dns.GetRouteData().retryMs = 200;
+    service.config.SetRoute(R"({"domain_maps":[{"domain":"a.test","ips":["10.0.0.1"]}]})");
     world->Init();
     ASSERT_EQ(world->InitResults(1), std::vector<int>{CURLE_COULDNT_CONNECT});
     ASSERT_TRUE(service.Start(port));
     EXPECT_TRUE(Eventually([&] { return world->InitResults(1).back() == 0; }));
+    EXPECT_TRUE(Eventually([&] { return !world->setting.GetDomainIps("a.test").empty(); }));
 }
 
 TEST_F(ConfigurationTest, KeepsTheServersTimeWhileTheServiceIsGone) {

@@ -119,7 +119,10 @@ TEST_F(HttpCenterTest, TriesTheNextAddressWhenOneIsDead) {
     EXPECT_EQ(*outcome.body, "fine");
 }
 
-TEST_F(HttpCenterTest, GivesUpAfterSixTries) {
+// A service that is away for a moment is found again by the request that met the outage, and by
+// those behind it.
+TEST_F(HttpCenterTest, SixTriesTakeTheirTimeAndCountAsOneRequest) {
+    center->FrequencyThresholdGetter = [] { return 1; };
     std::mutex mutex;
     std::vector<int> lines, tried;
     center->ErrorActionHandler = [&](const std::string&, const std::string& ip, uint16_t port,
@@ -131,6 +134,7 @@ TEST_F(HttpCenterTest, GivesUpAfterSixTries) {
         tried.push_back(triedCount);
         return HttpErrorAction::RetryNextLine;
     };
+    const auto begin = std::chrono::steady_clock::now();
     const HttpOutcome outcome =
         Start([&](int, const HttpClientPtr& client) {
             std::lock_guard lock(mutex);
@@ -141,6 +145,8 @@ TEST_F(HttpCenterTest, GivesUpAfterSixTries) {
     EXPECT_EQ(outcome.retryCount, 5);
     EXPECT_EQ(lines, (std::vector<int>{0, 1, 2, 3, 4, 5}));
     EXPECT_EQ(tried, (std::vector<int>{1, 2, 3, 4, 5, 6}));
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(1500));
+    EXPECT_EQ(Get(Url("/ok")).error, 0);
 }
 
 TEST_F(HttpCenterTest, EndsATryThatIsNeverAnswered) {
@@ -274,6 +280,56 @@ TEST_F(HttpCenterTest, FollowsARedirectOverANewConnection) {
     EXPECT_EQ(*outcome.body, "landed");
     EXPECT_NE(headers.find(" 302 "), std::string::npos);
     EXPECT_NE(headers.find(" 200 "), std::string::npos);
+}
+
+TEST_F(HttpCenterTest, FollowsARedirectToAnotherServer) {
+    httplib::Server hop;
+    hop.Get("/", [&](const auto&, httplib::Response& to) { to.set_redirect(Url("/ok")); });
+    const int port = hop.bind_to_any_port("127.0.0.1");
+    std::thread serving([&] { hop.listen_after_bind(); });
+    const HttpOutcome outcome = Get("http://first.test:" + std::to_string(port) + "/");
+    EXPECT_EQ(outcome.error, 0);
+    EXPECT_EQ(*outcome.body, "fine");
+    hop.stop();
+    serving.join();
+}
+
+TEST_F(HttpCenterTest, AClientTakesItsOptions) {
+    std::vector<int64_t> sizes;
+    const auto ask = [&](const std::string& url, auto setOptions) {
+        return Start([=](int, const HttpClientPtr& client) {
+                   setOptions(*client);
+                   return client->SetUrl(url);
+               })
+            .get();
+    };
+    HttpOutcome outcome = ask(Url("/ok"), [&sizes](CVumoHttpClient& client) {
+        client.onProgress = [&](int64_t total, int64_t, int64_t, int64_t) {
+            sizes.push_back(total);
+        };
+    });
+    EXPECT_EQ(*outcome.body, "fine");
+    ASSERT_FALSE(sizes.empty());
+    EXPECT_EQ(sizes.back(), 4);
+
+    server.On("HEAD", "/ok", Answer{200, "fine"});
+    outcome = ask(Url("/ok"), [](CVumoHttpClient& client) { client.SetWithBody(false); });
+    EXPECT_EQ(outcome.error, 0);
+    EXPECT_EQ(*outcome.body, "");
+
+    server.Forget();
+    ask("http://elsewhere.test/", [&](CVumoHttpClient& client) {
+        client.SetProxy(server.Url());
+        client.SetProxyAuth("me", "secret");
+    });
+    ASSERT_EQ(server.Requests().size(), 1u);
+    EXPECT_EQ(server.Requests()[0].headers.at("host"), "elsewhere.test");
+    EXPECT_EQ(server.Requests()[0].headers.at("proxy-authorization"), "Basic bWU6c2VjcmV0");
+
+    standin::SilentServer silent;
+    outcome = ask("http://127.0.0.1:" + std::to_string(silent.Port()),
+                  [](CVumoHttpClient& client) { client.SetTimeout(50); });
+    EXPECT_EQ(outcome.error, CURLE_OPERATION_TIMEDOUT);
 }
 
 TEST_F(HttpCenterTest, CutsAnAnswerWithoutEnd) {
