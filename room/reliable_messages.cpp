@@ -29,7 +29,7 @@ ReliableMessage ReadMessage(const AV::CVumoJson& json) {
 
 void ReliableMessages::Reset() {
     m_seqs.clear();
-    m_caughtUp.clear();
+    m_told.clear();
     m_fetching.clear();
 }
 
@@ -38,6 +38,15 @@ bool ReliableMessages::RaiseSeq(const std::string& type, uint32_t seq) {
     const auto [known, isNew] = m_seqs.try_emplace(type, seq);
     if (!isNew && known->second >= seq) return false;
     known->second = seq;
+    return true;
+}
+
+bool ReliableMessages::RaiseTold(const ReliableMessage& message) {
+    RaiseSeq(message.type, message.seq);
+    if (message.seq == 0 || !m_seqs.contains(message.type)) return true;
+    const auto [told, isNew] = m_told.try_emplace(message.type, message.seq);
+    if (!isNew && told->second >= message.seq) return false;
+    told->second = message.seq;
     return true;
 }
 
@@ -80,7 +89,7 @@ void ReliableMessages::GetReliableMessage(const std::string& type, uint32_t loca
         TV_LOG(ESYSLOG_NOTICE, "[OnGetReliableMessage] %d", answer.result);
         const ReliableMessage got =
             answer.result == 0 ? ReadMessage(answer.data) : ReliableMessage();
-        if (answer.result == 0) RaiseSeq(got.type, got.seq);
+        if (answer.result == 0) RaiseTold(got);
         const std::string roomID = m_room.info.session.roomID;
         m_room.callbacks.OnGetReliableMessage(answer.result, roomID.c_str(), seq, got.type.c_str(),
                                               got.data.c_str(), got.seq, got.fromUserID.c_str(),
@@ -114,9 +123,8 @@ void ReliableMessages::CatchUp(const std::string& type, uint32_t seq) {
         if (answer.result != 0 || !answer.data.IsValid()) return;
         ReliableMessage message = ReadMessage(answer.data);
         message.seq = std::max(message.seq, seq);
-        if (!RaiseSeq(type, message.seq)) return;  // pushed meanwhile
-        m_caughtUp[type] = message.seq;
-        Deliver(message);
+        message.type = type;
+        if (RaiseTold(message)) Deliver(message);  // else it was pushed meanwhile
     });
 }
 
@@ -126,9 +134,8 @@ bool ReliableMessages::OnPush(uint32_t command, const AV::CVumoJson& push) {
     if (message.fromUserID.empty() || message.fromUserID.size() > kMaxUserID ||
         message.fromUserID == m_room.setting.GetUserID())
         return true;
-    RaiseSeq(message.type, message.seq);
-    const auto fetched = m_caughtUp.find(message.type);
-    if (fetched == m_caughtUp.end() || fetched->second != message.seq) Deliver(message);
+    // Pushes that waited for a stalled connection may come after newer ones.
+    if (RaiseTold(message)) Deliver(message);
     return true;
 }
 

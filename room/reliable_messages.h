@@ -32,14 +32,16 @@ public:
     void Reset() override;
 
 private:
+    // Notes a message of the others. False: the application has it or a newer one of its type.
+    bool RaiseTold(const ReliableMessage& message);
     // Notes a message. False: it or a newer one of its type was seen before.
     bool RaiseSeq(const std::string& type, uint32_t seq);
     RoomRequest MakeFetch(const std::string& type, uint32_t localSeq) const;
     void CatchUp(const std::string& type, uint32_t seq);
     void Deliver(const ReliableMessage& message);
 
-    std::map<std::string, uint32_t> m_seqs;      // newest seen, by type
-    std::map<std::string, uint32_t> m_caughtUp;  // newest fetched, whose push may still come
+    std::map<std::string, uint32_t> m_seqs;  // newest seen, by type
+    std::map<std::string, uint32_t> m_told;  // newest that the application has, but for its own
     std::set<std::string> m_fetching;
 };
 
