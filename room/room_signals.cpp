@@ -42,7 +42,8 @@ void RoomSignals::Send(const Signal& signal) {
         Refuse(signal.name, {{signal.requestID}, {.text = signal.text, .mayBeEmpty = true}});
     for (const std::string& userID : signal.to)
         if (!error) error = Refuse(signal.name, {{.text = userID, .mayBeEmpty = true}});
-    if (!error && receivers.empty()) {
+    // Without a known anchor the service finds him.
+    if (!error && receivers.empty() && signal.command != kRequestJoin) {
         TV_LOG(ESYSLOG_ERROR, "[%s] has no receiver", signal.name);
         error = kRoomBadArgument;
     }
@@ -60,15 +61,16 @@ void RoomSignals::Send(const Signal& signal) {
                            {"from_userid", m_room.setting.GetUserID()},
                            {"from_username", m_room.setting.GetUserName()},
                            {"to_userid", isCustom ? "" : signal.to.front()}};
+    JsonObject members = {{"push_subcmd", signal.command}};
+    if (!receivers.empty()) members.emplace_back("dst_ids", std::move(receivers));
     contents.insert(contents.end(), signal.contents.begin(), signal.contents.end());
     std::vector<AV::TaskMsg> msgs = signal.msgs;
     msgs.emplace_back("RoomId", roomID);
+    members.emplace_back("push_message", JsonText(contents));
     m_room.Ask(
         {.path = "/tivora/signal",
          .name = isCustom ? "SendCustomCommand" : signal.name,
-         .members = {{"push_subcmd", signal.command},
-                     {"dst_ids", std::move(receivers)},
-                     {"push_message", JsonText(contents)}},
+         .members = std::move(members),
          .msgs = std::move(msgs),
          .uploadStatistics = !isCustom},
         [this, report, name = signal.name, requestID = signal.requestID](const RoomAnswer& answer) {

@@ -194,7 +194,6 @@ TEST_F(RoomRequestsTest, WhatCannotBeSentIsRefused) {
          "relayed 106 null 7 1 null"},
         {"relay of nothing", [](auto& s) { s.relay.Send(kRelayDati, "", 7); },
          "relayed 106 null 7 2 null"},
-        {"no anchor", [](auto& s) { s.signals.RequestJoinLive("q"); }, "request sent 106 q null"},
         {"no receiver", [](auto& s) { s.signals.InviteJoinLive("", "q"); },
          "invitation sent 106 q null"},
         {"no request", [](auto& s) { s.signals.JoinLiveResult("", "a", true); },
@@ -219,6 +218,14 @@ TEST_F(RoomRequestsTest, WhatCannotBeSentIsRefused) {
             c.call(*show);
             EXPECT_THAT(recorder.Take(), ElementsAre(c.line)) << c.what;
         }
+        show->signals.RequestJoinLive("q");
+        EXPECT_THAT(requests->Open("/tivora/signal"),
+                    ElementsAre(R"({"push_subcmd":1001,"push_message":"{\"request_id\":\"q\",)"
+                                R"(\"room_id\":\"r\",\"from_userid\":\"me\",)"
+                                R"(\"from_username\":\"My Name\"}"})"))
+            << "the service knows the anchor";
+        requests->Forget();
+
         show->OnPushReconnecting();
         recorder.Take();
         show->messages.SendRoomMessage({}, {}, {}, "hi", 7);
