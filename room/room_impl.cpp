@@ -26,6 +26,9 @@ VumoRoomImpl::~VumoRoomImpl() {
     TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::~VumoRoomImpl] enter");
     m_rooms.clear();
     m_sessions.Clear();
+    if (!m_http) return;
+    m_http.reset();
+    if (!BASE::GetHttpCenter()) BASE::RootCertLoader = nullptr;
 }
 
 void VumoRoomImpl::Destroy(std::unique_ptr<VumoRoomImpl> module) {
@@ -102,6 +105,10 @@ BASE::CVumoHttpCenter* VumoRoomImpl::GetHttpCenter() {
         TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::GetHttpCenter] there is no AV layer");
         m_http = std::make_unique<BASE::CVumoHttpCenter>();
         m_http->Init(nullptr, m_task.get());
+        BASE::RootCertLoader = [this](std::string& pem) {
+            pem = m_setting.GetRootCert();
+            return !pem.empty();
+        };
     }
     return m_http.get();
 }

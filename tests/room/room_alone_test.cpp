@@ -1,8 +1,14 @@
 // The room interface without the layers that usually stand around it.
 #include <gmock/gmock.h>
+#include <sys/socket.h>
 
+#include <ctime>
+
+#include "av/dispatch/vumo_dns.h"
 #include "room/pending_logouts.h"
 #include "room/room_fixture.h"
+#include "support/media_server.h"
+#include "support/test_certificates.h"
 
 namespace VUMO::ROOM {
 namespace {
@@ -32,6 +38,37 @@ TEST(RoomAlone, MakesWhatItNeeds) {
         UninitSDK();
         EXPECT_THAT(service.room.Users("r"), testing::IsEmpty()) << "the logout was sent";
         EXPECT_THAT(me.recorder.Until("logout 0 r"), ElementsAre("logout 0 r"));
+    }
+    DestroyPlatform();
+    AV::SetServiceValues(before);
+}
+
+TEST(RoomAlone, TrustsTheRootsThatItIsGiven) {
+    const AV::ServiceValues before = AV::GetServiceValues();
+    const test::TempDir dir;
+    const test::TestAuthority authority("Own");
+    const std::string pem = dir.Path() + "/server.pem";
+    authority.Issue("room.example", time(nullptr) - 3600, time(nullptr) + 3600, pem);
+    StartedService service;
+    service.http.UseTls(pem);
+    ASSERT_TRUE(service.http.Start());
+    AV::ServiceValues values = before;
+    values.alphaRoomHost = "room.example:" + std::to_string(service.http.Port());
+    AV::SetServiceValues(values);
+    AV::GetVumoDNS().GetCache().SetResolver([](const std::string&) {
+        return HostAddresses{{"127.0.0.1", AF_INET}};
+    });
+    InitPlatform(nullptr);
+    std::string sign = kSign;
+    InitSDK(kAppID, reinterpret_cast<unsigned char*>(sign.data()), int(sign.size()));
+    SetUseAlphaEnv(true);
+    {
+        TestRoom me;
+        me.Login("r");
+        EXPECT_THAT(me.recorder.Until("login 4156 r"), ElementsAre("login 4156 r")) << "a stranger";
+        UpdateRootCert(authority.Pem().c_str());
+        me.Login("r");
+        EXPECT_THAT(me.recorder.Until("login 0 r"), ElementsAre("login 0 r"));
     }
     DestroyPlatform();
     AV::SetServiceValues(before);
