@@ -38,8 +38,9 @@ std::string Harmless(const std::string& text) {
 }
 
 using Clock = std::chrono::steady_clock;
-constexpr std::chrono::seconds kPause(3);  // between tries
-constexpr std::chrono::seconds kTail(5);   // media are behind the room's news
+constexpr std::chrono::seconds kPause(3);     // between tries
+constexpr std::chrono::minutes kLasting(15);  // a session that nobody contests
+constexpr std::chrono::seconds kTail(5);      // media are behind the room's news
 
 struct MixInput {
     std::string stream;
@@ -175,6 +176,7 @@ private:
         if (error != 0) return LoginAgain("no login to", roomID, error);
         std::printf("logged into room %s\n", roomID);
         m_loginTime = Clock::time_point::max();
+        m_sessionBegin = Clock::now();
         // The room's list follows: streams that it lacks have left while nobody listened.
         for (auto& entry : m_streams) Leave(entry.second);
     }
@@ -184,13 +186,22 @@ private:
     }
     void OnKickOut(int reason, const char* roomID) override {
         std::lock_guard<std::mutex> lock(m_mutex);
-        if (reason == TIVORA::kErrorSessionRejected) return LoginAgain("lost", roomID, reason);
+        if (reason == TIVORA::kErrorSessionRejected) {
+            // Most likely the user has logged in elsewhere. Two who both come back at once would
+            // throw each other out for ever.
+            if (Clock::now() - m_sessionBegin > kLasting) m_rejections = 0;
+            const auto pause = kPause * (1 << std::min(m_rejections++, 7));
+            std::printf("the service ended the session: is this user logged in elsewhere?\n");
+            return LoginAgain("lost", roomID, reason, pause);
+        }
         std::printf("kicked out of room %s: reason %d\n", roomID, reason);
         m_hasFailed = m_isDone = true;
     }
-    void LoginAgain(const char* what, const char* roomID, int error) {
-        std::printf("%s room %s: error %d, trying again\n", what, roomID, error);
-        m_loginTime = Clock::now() + kPause;
+    void LoginAgain(const char* what, const char* roomID, int error,
+                    std::chrono::seconds pause = kPause) {
+        std::printf("%s room %s: error %d, trying again in %d s\n", what, roomID, error,
+                    int(pause.count()));
+        m_loginTime = Clock::now() + pause;
     }
 
     void OnStreamUpdate(ROOM::VumoStreamUpdateType type, const ROOM::VumoStreamInfo* streams,
@@ -248,6 +259,8 @@ private:
     std::mutex m_mutex;
     std::map<std::string, Stream> m_streams;
     Clock::time_point m_loginTime;
+    Clock::time_point m_sessionBegin;
+    int m_rejections = 0;  // in a row
     Clock::time_point m_mixTime;
     bool m_isMixed = false;
     bool m_hasNewInputs = false;
