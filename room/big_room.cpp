@@ -11,7 +11,6 @@ namespace {
 constexpr char kTag[] = "RoomShow";
 constexpr int kSendCommand = 4001;
 constexpr size_t kMaxContent = 512;
-constexpr size_t kMaxPushedContent = 511;
 constexpr size_t kBatch = 20;
 
 }  // namespace
@@ -106,8 +105,8 @@ bool BigRoom::OnPush(uint32_t command, const AV::CVumoJson& push) {
         VumoBigRoomMessage message;
         const std::string userID = item["id_name"].GetStdString();
         const std::string content = item["msg_content"].GetStdString();
-        if (userID == self || content.size() > kMaxPushedContent ||
-            !CopyText(message.userID, userID) || !CopyText(message.content, content))
+        if (userID == self || !CopyText(message.userID, userID) ||
+            !CopyText(message.content, content))
             continue;
         CopyText(message.userName, item["nick_name"].GetStdString());
         CopyText(message.messageID, item["msg_id"].GetStdString());

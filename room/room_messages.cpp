@@ -1,6 +1,8 @@
 #include "room/room_messages.h"
 
 #include <algorithm>
+#include <iterator>
+#include <utility>
 
 #include "base/log.h"
 #include "room/public_records.h"
@@ -13,10 +15,11 @@ constexpr char kPath[] = "/tivora/im";
 constexpr int kSendCommand = 3001;
 constexpr int kPullCommand = 3002;
 constexpr size_t kMaxContent = 512;
-constexpr size_t kMaxPushedContent = 511;
 constexpr size_t kMaxPulledUserID = 511;
 constexpr int kPageSize = 50;
 constexpr size_t kMaxDelivered = 1000;
+constexpr size_t kMaxHeld = 1000;  // further ones are delivered at once
+constexpr size_t kMaxOwnIDs = 1000;
 constexpr int kMaxPageFailures = 6;  // two minutes with the waits below
 constexpr unsigned kRetryMs = 2000;  // doubled with every failure
 
@@ -59,6 +62,9 @@ void RoomMessages::Reset() {
     KillTimer(kAllTimers);
     m_pull = {};
     m_delivered.clear();
+    m_lastID = 0;
+    m_ownIDs.clear();
+    m_held.clear();
 }
 
 void RoomMessages::SendRoomMessage(VumoMessageType type, VumoMessageCategory category,
@@ -82,7 +88,9 @@ void RoomMessages::SendRoomMessage(VumoMessageType type, VumoMessageCategory cat
                          {"sendSeq", uint32_t(seq)}}},
                [this, seq](const RoomAnswer& answer) {
                    TV_LOG(ESYSLOG_NOTICE, "[OnSendRoomMessage] %d", answer.result);
-                   const uint64_t id = AnswerContents(answer)["msg_id"].GetUInt64();
+                   const AV::CVumoJson contents = AnswerContents(answer);
+                   const uint64_t id = contents["msg_id"].GetUInt64();
+                   CountOwn(contents["msg_id"].GetInt());
                    const std::string roomID = m_room.info.session.roomID;
                    m_room.callbacks.OnSendRoomMessage(answer.result, roomID.c_str(), seq, id);
                });
@@ -135,17 +143,47 @@ bool RoomMessages::OnPush(uint32_t command, const AV::CVumoJson& push) {
     const AV::CVumoJson list = push["msg_data"];
     TV_LOG(ESYSLOG_NOTICE, "[OnRecvRoomMsg] count %u, seq %d of %d", list.GetArraySize(), last,
            newest);
-    if (list.GetArraySize() > 0) {
-        Deliver(ReadMessages(list, kMaxUserID, kMaxPushedContent));
+    if (list.GetArraySize() == 0) {
+        m_pull.newest = std::max(m_pull.newest, newest);
+        if (last < newest) StartPull(last);
         return true;
     }
-    m_pull.newest = std::max(m_pull.newest, newest);
-    if (m_pull.isRunning || last >= newest) return true;
+    Count(last, int(list.GetArraySize()));
+    Messages messages = ReadMessages(list, kMaxUserID, kMaxContent);
+    if (m_pull.isRunning && m_pull.failures == 0 && m_held.size() < kMaxHeld) {
+        std::move(messages.begin(), messages.end(), std::back_inserter(m_held));
+    } else {
+        Deliver(std::move(messages));
+    }
+    return true;
+}
+
+void RoomMessages::CountOwn(int messageID) {
+    if (messageID <= m_lastID) return;
+    if (m_lastID == 0) m_lastID = messageID;
+    m_ownIDs.insert(messageID);
+    if (m_ownIDs.size() > kMaxOwnIDs) m_ownIDs.erase(m_ownIDs.begin());
+}
+
+void RoomMessages::Count(int lastID, int count) {
+    if (lastID <= m_lastID) return;
+    while (m_ownIDs.erase(m_lastID + 1)) ++m_lastID;
+    const bool isMissing = m_lastID != 0 && lastID - count > m_lastID;
+    if (isMissing || m_pull.isRunning) {
+        m_pull.newest = std::max(m_pull.newest, lastID);
+        StartPull(m_lastID + 1);
+    } else {
+        m_lastID = lastID;
+    }
+}
+
+void RoomMessages::StartPull(int from) {
+    if (m_pull.isRunning) return;
+    TV_LOG(ESYSLOG_NOTICE, "[OnRecvRoomMsg] fetch comments: %d", from);
     m_pull.isRunning = true;
-    m_pull.next = last;
+    m_pull.next = from;
     m_pull.failures = 0;
     PullPage();
-    return true;
 }
 
 void RoomMessages::PullPage() {
@@ -162,13 +200,15 @@ void RoomMessages::OnPage(const RoomAnswer& answer) {
         TV_LOG(ESYSLOG_ERROR, "[OnGetRoomMessageContent] errorCode %d, page %d", answer.result,
                m_pull.next);
         if (++m_pull.failures > kMaxPageFailures) {
+            m_lastID = std::max(m_lastID, m_pull.newest);
             m_pull = {};
         } else {
             SetTimer(kRetryMs << (m_pull.failures - 1), 1, true);
         }
-        return;
+        return Deliver(std::exchange(m_held, {}));  // rather out of order than late
     }
     m_pull.failures = 0;
+    Messages messages = ReadMessages(contents["msg_data"], kMaxPulledUserID, std::string::npos);
     const int current = contents["ret_msg_id"].GetInt();
     m_pull.newest = std::max(m_pull.newest, contents["server_msg_id"].GetInt());
     // Pages that don't advance would go on for ever.
@@ -176,9 +216,12 @@ void RoomMessages::OnPage(const RoomAnswer& answer) {
         m_pull.next = current + 1;
         PullPage();
     } else {
+        m_lastID = std::max({m_lastID, current, m_pull.newest});
         m_pull = {};
+        std::move(m_held.begin(), m_held.end(), std::back_inserter(messages));
+        m_held.clear();
     }
-    Deliver(ReadMessages(contents["msg_data"], kMaxPulledUserID, std::string::npos));
+    Deliver(std::move(messages));
 }
 
 void RoomMessages::Deliver(Messages messages) {

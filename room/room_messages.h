@@ -1,7 +1,8 @@
 // Messages to everybody in the room: sends and fetches them, and delivers those of the others.
 //
 // When more was sent than the service pushes, it says only up to where there are messages. They are
-// then pulled page by page, one page at a time.
+// then pulled page by page, one page at a time. So are those that were pushed while the connection
+// was down: the numbers of the next push show the gap.
 #pragma once
 
 #include <cstdint>
@@ -44,6 +45,10 @@ private:
     using Messages = std::vector<RoomMessage>;
 
     RoomRequest MakePull(VumoMessagePriority priority, bool ascending, int messageID, int count);
+    // Follow the numbers: this user's own messages aren't pushed to him.
+    void CountOwn(int messageID);
+    void Count(int lastID, int count);
+    void StartPull(int from);
     void PullPage();
     void OnPage(const RoomAnswer& answer);
     // Without this user's and those that were delivered already.
@@ -57,6 +62,9 @@ private:
         int failures = 0;      // of this page
     } m_pull;
     std::set<uint64_t> m_delivered;  // the newest ones
+    int m_lastID = 0;                // up to here nothing is missing; 0 while unknown
+    std::set<int> m_ownIDs;          // behind it
+    Messages m_held;                 // pushed during a pull, which brings what came before them
 };
 
 }  // namespace VUMO::ROOM

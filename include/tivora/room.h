@@ -57,7 +57,9 @@ public:
     virtual bool GetLatestUserList() = 0;
 
     // Contents have at most 512 bytes, those of conversation messages 511. The service takes about
-    // 30 requests a minute for all messages of a kind; see kRoomTooManyRequests.
+    // 30 requests a minute for all messages of a kind; see kRoomTooManyRequests. While the
+    // connection for pushes is down, none is sent: kRoomNotLoggedIn. One that failed on its way may
+    // have been delivered.
     virtual bool SendRoomMessage(int seq, VumoMessageType type, VumoMessageCategory category,
                                  VumoMessagePriority priority, const char* content) = 0;
     virtual bool GetRoomMessage(VumoMessagePriority priority, bool ascending, int messageID,

@@ -104,7 +104,7 @@ struct VumoRoomMessage {
     char userID[64] = {};
     char userName[256] = {};
     int32_t role = 0;
-    char content[512] = {};
+    char content[513] = {};  // 512 bytes and the end
     uint64_t messageID = 0;
     int32_t type = 0;
     int32_t priority = 0;
@@ -116,7 +116,7 @@ struct VumoBigRoomMessage {
     char userID[64] = {};
     char userName[256] = {};
     int32_t role = 0;
-    char content[512] = {};
+    char content[513] = {};  // 512 bytes and the end
     char messageID[64] = {};
     int32_t type = 0;
     int32_t category = 0;

@@ -184,7 +184,12 @@ TIVORA_API extern const char* const kVumoVideoDataAuxPublishingStream;   // " "
 // or IRelayCallback while the login lasts; see VumoRoomError for what can go wrong. Requests travel
 // side by side: where the order of two messages matters, wait for the first one's answer. Types and
 // categories are numbers that the service and the application agree on, as in VumoMessageType(1).
-// Texts are UTF-8. ---
+// Texts are UTF-8.
+//
+// A request that failed on its way may have reached the service all the same: sent once more, the
+// others may hear it twice. Each kind of request may go out about 30 times a minute, what is beyond
+// is answered with kRoomTooManyRequests. From OnTempBroken to OnReconnect all are answered with
+// kRoomNotLoggedIn. ---
 
 // Contents have at most 512 bytes. One message in 500 ms; the others are refused.
 TIVORA_API int SendRoomMessage(VumoMessageType type, VumoMessageCategory category,

@@ -24,7 +24,7 @@ TEST_F(RoomPushesTest, ReachTheApplicationUnlessTheyAreUnusable) {
     const std::string messages =
         R"({"msg_data":[{"id_name":"u","msg_content":"hi"},{"id_name":"me","msg_content":"own"},)"
         R"({"id_name":"v","msg_content":""},{"id_name":"v","msg_content":")" +
-        std::string(512, 'x') + R"("},{"id_name":")" + std::string(64, 'v') +
+        std::string(513, 'x') + R"("},{"id_name":")" + std::string(64, 'v') +
         R"(","msg_content":"x"},5,{"id_name":"v","msg_content":"yo"}]})";
     const auto reliable = [](const std::string& user) {
         return R"({"trans_type":"t","trans_data":"d","trans_seq":4,"trans_idname":")" + user +
@@ -117,7 +117,7 @@ TEST_F(RoomPushesTest, MissedReliableMessagesAreFetchedUntilTheyCome) {
         push(9);
         answer(9);
         push(5);
-        EXPECT_THAT(recorder.Take(), ElementsAre("reliable r t p 9 u", "reliable r t p 5 u"));
+        EXPECT_THAT(recorder.Take(), ElementsAre("reliable r t p 9 u")) << "no way back";
 
         show->reliableMessages.SendReliableMessage("t", "mine", 1);
         answer(12);
@@ -161,6 +161,30 @@ TEST_F(RoomPushesTest, MessagesThatWereNotPushedArePulledPageByPage) {
         EXPECT_THAT(recorder.Take(),
                     ElementsAre("messages r u:5", "state 3 102 r", "messages r u:6", "state 4 0 r",
                                 "messages r u:8 u:9", "messages r u:10"));
+
+        // Some were pushed while nobody listened.
+        const auto push = [&](int id) {
+            Push(kPushRoomMessage, R"({"ret_msg_id":)" + std::to_string(id) + R"(,"msg_data":[)" +
+                                       message(id) + "]}");
+        };
+        push(10);
+        show->messages.SendRoomMessage({}, {}, {}, "mine", 1);
+        requests->AnswerContents(kMessages, R"({"msg_id":11})");
+        push(12);
+        EXPECT_THAT(requests->Open(kMessages), IsEmpty()) << "all are there";
+        push(15);
+        push(16);
+        EXPECT_THAT(requests->Open(kMessages), ElementsAre(request(13)));
+        page(15, 15, message(13) + "," + message(14) + "," + message(15));
+        page(16, 16, message(16));
+        push(18);
+        requests->Answer(kMessages, 0x1007);
+        EXPECT_THAT(recorder.Take(),
+                    ElementsAre("message sent 0 r 1 11", "messages r u:12",
+                                "messages r u:13 u:14 u:15", "messages r u:16", "messages r u:18"));
+        show->messages.OnTimer(1);
+        page(18, 18, message(17) + "," + message(18));
+        EXPECT_THAT(recorder.Take(), ElementsAre("messages r u:17"));
 
         Push(kPushRoomMessage, R"({"ret_msg_id":10,"server_msg_id":99})");
         page(10, 99, "");
