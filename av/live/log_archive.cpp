@@ -51,8 +51,11 @@ bool AddFile(zipFile zip, const std::string& path) {
     file.Seek(int64_t(start), SEEK_SET);
     const zip_fileinfo noDate{};
     if (zipOpenNewFileInZip(zip, EntryName(path).c_str(), &noDate, nullptr, 0, nullptr, 0, nullptr,
-                            Z_DEFLATED, Z_DEFAULT_COMPRESSION) != ZIP_OK)
+                            Z_DEFLATED, Z_DEFAULT_COMPRESSION) != ZIP_OK) {
+        TV_LOG(ESYSLOG_ERROR, "[LogUploader::CreateZipFile], add new file %s failed.",
+               path.c_str());
         return false;
+    }
     std::string piece(kPiece, '\0');
     bool isWritten = true;
     while (left > 0 && isWritten) {
@@ -61,7 +64,10 @@ bool AddFile(zipFile zip, const std::string& path) {
         left -= uint64_t(read);
         isWritten = zipWriteInFileInZip(zip, piece.data(), unsigned(read)) == ZIP_OK;
     }
-    return zipCloseFileInZip(zip) == ZIP_OK && isWritten;
+    if (zipCloseFileInZip(zip) != ZIP_OK || !isWritten) return false;
+    TV_LOG(ESYSLOG_NOTICE, "[LogUploader::CreateZipFile] added file %s, size: %llu", path.c_str(),
+           static_cast<unsigned long long>(uint64_t(size) - start));
+    return true;
 }
 
 }  // namespace

@@ -43,6 +43,8 @@ std::string ArchivePath() {
 // On "hc".
 bool BuildWhiteListQuery(const BASE::HttpClientPtr& client) {
     const Identity identity;
+    TV_LOG(ESYSLOG_NOTICE, "[LogUploader::RequestNeedReportLog], appid:%s, userid:%s",
+           identity.appID.c_str(), GetSetting().GetUserID().c_str());
     const std::string url = GetSetting().GetReportBaseUrl() +
                             "/log/white-list?appid=" + identity.appID +
                             "&deviceid=" + identity.deviceID + "&timestamp=" + identity.timestamp +
@@ -54,12 +56,16 @@ bool BuildWhiteListQuery(const BASE::HttpClientPtr& client) {
 // On "hc", anew for each try.
 bool BuildUpload(const BASE::HttpClientPtr& client, const std::string& archive) {
     if (!CreateZipFile(archive, {Setting::GetLogFilePath(), Setting::GetNextLogFilePath(),
-                                 Setting::GetLastLogFilePath()}))
+                                 Setting::GetLastLogFilePath()})) {
+        TV_LOG(ESYSLOG_NOTICE, "[LogUploader::CreateZipFile], CreateZipFile failed.");
         return false;
+    }
     const std::string url = GetSetting().GetReportBaseUrl() + "/log/upload";
     const HostAddresses addresses = GetVumoDNS().GetIpOfDomain(GetBaseUrl(url).str());
     if (SetupHttpClient(client, url, addresses, BuildUserAgent()) != kHttpSetupOk) return false;
     const Identity identity;
+    TV_LOG(ESYSLOG_NOTICE, "[LogUploader::DoUploadLogFile], appid:%s, userid:%s",
+           identity.appID.c_str(), GetSetting().GetUserID().c_str());
     client->AddFormField("hello", identity.appID);
     client->AddFormField("appid", identity.appID);
     client->AddFormField("uin", GetSetting().GetUserID());
@@ -100,12 +106,14 @@ void LogUploader::UploadLogFile(bool force) {
         TV_LOG(ESYSLOG_NOTICE, "[LogUploader::UploadLogFile], already scheduled to check, SKIP");
         return;
     }
+    TV_LOG(ESYSLOG_NOTICE, "[LogUploader::UploadLogFile] schedule to check.");
     BASE::CVumoQueueRunner::PostDelayedTask(
         GetAVScope(),
         [this, alive = std::weak_ptr(m_alive)] {
             if (alive.expired()) return;
             m_isCheckScheduled = false;
-            if (GetSetting().GetAppID() != 0) RequestNeedReportLog();
+            if (GetSetting().GetAppID() != 0) return RequestNeedReportLog();
+            TV_LOG(ESYSLOG_WARNING, "[LogUploader::UploadLogFile] app id is 0.");
         },
         GetMainTask(), checkDelayMs);
 }
@@ -125,8 +133,15 @@ void LogUploader::UploadBehindWaitingLines() {
 }
 
 void LogUploader::RequestNeedReportLog() {
+    TV_LOG(ESYSLOG_NOTICE, "[LogUploader::RequestNeedReportLog], enter.");
+    if (m_checkSeq != 0) {
+        TV_LOG(ESYSLOG_NOTICE,
+               "[LogUploader::RequestNeedReportLog], requesting %u, abandon new request.",
+               unsigned(m_checkSeq));
+        return;
+    }
     BASE::CVumoHttpCenter* const http = BASE::GetHttpCenter();
-    if (m_checkSeq != 0 || !http) return;
+    if (!http) return;
     m_checkSeq = http->StartRequest(
         [](int, const BASE::HttpClientPtr& client) { return BuildWhiteListQuery(client); },
         [this, alive = std::weak_ptr(m_alive)](int seq, const std::shared_ptr<std::string>& body,
@@ -135,8 +150,11 @@ void LogUploader::RequestNeedReportLog() {
             m_checkSeq = 0;
             const bool isWanted = error == 0 && body && IsDeviceWanted(*body);
             TV_LOG(ESYSLOG_NOTICE,
-                   "[LogUploader::HandleRequestNeedReportLog] http error: %u, need to upload: %s",
-                   unsigned(error), BoolToString(isWanted));
+                   "[LogUploader::HandleRequestNeedReportLog] http error: %u, data error: %u, need "
+                   "to upload: %s",
+                   unsigned(error),
+                   unsigned(error ? error : body && !CVumoJson(body->c_str()).IsValid()),
+                   BoolToString(isWanted));
             DataCollector& collector = GetDataCollector();
             collector.AddTaskMsgs(uint32_t(seq),
                                   {{"need_report", isWanted}, {"RetryCount", retryCount}});
@@ -156,6 +174,7 @@ void LogUploader::DoUploadLogFile() {
         TV_LOG(ESYSLOG_ERROR, "[LogUploader::DoUploadLogFile], log path not set.");
         return;
     }
+    TV_LOG(ESYSLOG_NOTICE, "[LogUploader::DoUploadLogFile] go uploading");
     const std::string archive = ArchivePath();
     m_uploadSeq = http->StartRequest(
         [archive](int, const BASE::HttpClientPtr& client) { return BuildUpload(client, archive); },

@@ -144,6 +144,10 @@ void DataCollector::SetTaskEvent(uint32_t seq, std::string_view name, std::vecto
 void DataCollector::SetTaskEvent(uint32_t seq, std::string_view name,
                                  const std::vector<std::pair<std::string, int>>& numbers,
                                  const std::vector<std::pair<std::string, std::string>>& texts) {
+    for (const size_t count : {numbers.size(), texts.size()})
+        if (count != 0)
+            TV_LOG(ESYSLOG_NOTICE, "[DataCollector::_AddEventMsg] %s, event.ext size: %d",
+                   std::string(name).c_str(), int(count));
     std::vector<TaskMsg> msgs(numbers.begin(), numbers.end());
     msgs.insert(msgs.end(), texts.begin(), texts.end());
     SetTaskEvent(seq, name, std::move(msgs));
