@@ -52,6 +52,7 @@ bool AnchorSession::AnchorLogin(const std::string& title, const std::string& str
 
 bool AnchorSession::DoAnchorLogin(const std::string& title, const std::string& streamID,
                                   uint32_t flag, const std::vector<PingServerResult>& speedTest) {
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::DoAnchorLogin]");
     const Setting& setting = GetSetting();
     const std::string serviceName =
         streamID.empty() ? ""
@@ -73,6 +74,8 @@ bool AnchorSession::DoAnchorLogin(const std::string& title, const std::string& s
          {"region_id", setting.GetRegionID()}},
         "/anchor/login", {{"stream", streamID}, {"client", 2}},
         [this, streamID, login](int, const LiveAnswer& answer) {
+            TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::DoAnchorLogin] RSP, error: %u.",
+                   answer.transferError);
             const bool isClientError = BASE::IsHttpClientError(int(answer.transferError));
             if (answer.transferError != uint32_t(BASE::kHttpFrequencyLimited))
                 GetSetting().AddServerCmdResult(kCmdWrite, !isClientError);
@@ -86,6 +89,7 @@ bool AnchorSession::DoAnchorLogin(const std::string& title, const std::string& s
             if (ResolveHosts(PublishHosts(answer.data), handle)) handle();
         });
     if (seq == 0) return false;
+    login->seq = seq;
     m_login = login;
     m_logoutSeq = 0;
     return true;
@@ -101,10 +105,15 @@ void AnchorSession::HandleAnchorLoginRsp(const LoginPtr& login, const LiveAnswer
         return;
     }
     if (m_login != login) {
-        TV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::HandleAnchorLoginRsp], of a replaced login");
+        TV_LOG(ESYSLOG_ERROR,
+               "[CVumoLiveStreamMgr::HandleAnchorLoginRsp], rsp seq: %u, expecting: %u",
+               unsigned(login->seq), m_login ? unsigned(m_login->seq) : 0);
         return;
     }
     m_login.reset();
+    // Only code and message: the answer holds the keys to the publish.
+    TV_LOG(ESYSLOG_NOTICE, "[[CVumoLiveStreamMgr::HandleAnchorLoginRsp]], %d, %s",
+           int(answer.error), answer.message.c_str());
     std::string userID = login->userID, channelID = login->channelID;
     PublishAnswer result;
     if (const CVumoJson& data = answer.data; data.IsValid()) {
@@ -169,6 +178,7 @@ bool AnchorSession::AnchorLogout(int stopFlag, const std::string& stopMessage) {
     if (!(m_session.loginType & LiveSession::kAnchor)) return true;
     m_session.loginType &= ~LiveSession::kAnchor;
     m_events.heartbeat(0);
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::AnchorLogout] kill Timer");
     const uint32_t liveID = std::exchange(m_session.anchorLiveID, 0);
     if (liveID == 0) return true;  // the service knows of no login
     m_logoutSeq = SendLogout(liveID, m_session.serviceStreamID, stopFlag, stopMessage);
@@ -180,11 +190,13 @@ int AnchorSession::SendLogout(uint32_t liveID, const std::string& serviceStreamI
     std::vector<LiveRequests::Member> members{{"stream_id", serviceStreamID}, {"live_id", liveID}};
     if (stopFlag != 0) members.push_back({"stop_flag", stopFlag});
     members.push_back({"third_define_data", stopMessage});
-    return m_requests.Start("/anchor/logout", std::move(members), "/anchor/logout", {{"client", 2}},
-                            [this](int seq, const LiveAnswer&) { HandleAnchorLogoutRsp(seq); });
+    return m_requests.Start(
+        "/anchor/logout", std::move(members), "/anchor/logout", {{"client", 2}},
+        [this](int seq, const LiveAnswer& answer) { HandleAnchorLogoutRsp(seq, answer.error); });
 }
 
-void AnchorSession::HandleAnchorLogoutRsp(int seq) {
+void AnchorSession::HandleAnchorLogoutRsp(int seq, uint32_t error) {
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::HandleAnchorLogoutRsp], error: %u", error);
     if (seq != m_logoutSeq) {
         TV_LOG(ESYSLOG_NOTICE,
                "[CVumoLiveStreamMgr::HandleAnchorLogoutRsp], rsp seq: %u, expecting: %u",
@@ -193,6 +205,8 @@ void AnchorSession::HandleAnchorLogoutRsp(int seq) {
     }
     m_logoutSeq = 0;
     const auto& streams = m_session.streams;
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::OnStopPublishResult], err: %d, stream count: %d",
+           int(error), int(streams.size()));
     if (streams.size() == 1 && streams.front().streamAlias == m_session.publishStreamID)
         m_session.liveID = 0;
 }

@@ -50,6 +50,7 @@ public:
 private:
     // A login on its way to the service.
     struct Login {
+        int seq = 0;  // of its request
         bool isWanted = true;
         int stopFlag = 0;
         std::string stopMessage;
@@ -63,7 +64,7 @@ private:
     // The request's number, 0 if there is none.
     int SendLogout(uint32_t liveID, const std::string& serviceStreamID, int stopFlag,
                    const std::string& stopMessage);
-    void HandleAnchorLogoutRsp(int seq);
+    void HandleAnchorLogoutRsp(int seq, uint32_t error);
     void HandleCleanStateRsp(int seq, uint32_t publishSeq, uint32_t error);
     void GiveUpLogin(int stopFlag, const std::string& stopMessage);
 

@@ -10,6 +10,7 @@
 #include "av/settings/task_runner.h"
 #include "av/settings/version.h"
 #include "base/names.h"
+#include "base/url.h"
 #include "tivora/av.h"
 
 namespace VUMO::AV {
@@ -38,7 +39,8 @@ VumoAVApiImpl* MakeImpl(const char* function) {
 
 template <typename Callback>
 bool SetInterface(const char* name, Callback* callback) {
-    return Register(kTag, name, callback, callback,
+    TV_LOG(ESYSLOG_NOTICE, "%s %p", name, static_cast<void*>(callback));
+    return Register({kTag, name, callback, "func ptr"}, callback,
                     [](CallbackCenter& center, Callback* value, uint32_t seq) {
                         center.SetCallbackInner(value, seq);
                     });
@@ -323,7 +325,8 @@ bool StopPublish(int flag, const char* msg, PublishChannelIndex index) {
 }
 
 void SetCustomPublishTarget(const char* url, PublishChannelIndex index) {
-    TV_LOG(ESYSLOG_NOTICE, "[SetCustomPublishTarget] idx: %d", index);
+    TV_LOG(ESYSLOG_NOTICE, "[SetCustomPublishTarget] idx: %d, url: %s", index,
+           GetBaseUrl(Text(url)).c_str());  // the path may be the key to the target
     if (auto* impl = Impl(__func__)) impl->Streams().SetCustomPublishTarget(index, Text(url));
 }
 
@@ -420,7 +423,11 @@ void SetVerbose(bool verbose) {
 bool UploadLog() {
     TV_LOG(ESYSLOG_NOTICE, "%s", __func__);
     auto* impl = Impl(__func__);
-    if (impl) RunOnMainTask([impl] { impl->Logs().UploadLogFile(true); });
+    if (impl)
+        RunOnMainTask([impl] {
+            TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::UploadLog]");
+            impl->Logs().UploadLogFile(true);
+        });
     return impl != nullptr;
 }
 

@@ -123,9 +123,11 @@ bool SetAudioDevice(AudioDeviceType type, const char* id) {
     NO_DEVICE(false, "%s, type: %d, ID: %s", __func__, type, id ? id : "");
 }
 DeviceInfo* GetAudioDeviceList(AudioDeviceType type, int&) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::GetAudioDeviceList] deviceType %d", int(type));
     NO_DEVICE(nullptr, "%s, type: %d", __func__, type);
 }
 DeviceInfo* GetVideoDeviceList(int&) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::GetVideoDeviceList]");
     NO_DEVICE(nullptr, "%s", __func__);
 }
 void FreeDeviceList(DeviceInfo*) {

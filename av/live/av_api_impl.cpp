@@ -162,7 +162,9 @@ bool VumoAVApiImpl::InitSDK(unsigned appID, AppSignature signature) {
 void VumoAVApiImpl::StartThreadIfNeeded() {
     TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StartThreadIfNeeded] enter");
     if (!m_log->IsRunning()) m_log->Start();
-    if (!m_mt->IsRunning()) m_mt->Start();
+    if (m_mt->IsRunning()) return;
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StartThreadIfNeeded], main thread not start yeah");
+    m_mt->Start();
 }
 
 void VumoAVApiImpl::DoInitSDK(unsigned appID, const AppSignature& signature) {
@@ -188,6 +190,7 @@ void VumoAVApiImpl::CreateVE() {
         TV_LOG(ESYSLOG_ERROR, "[VumoAVApiImpl::CreateVE] CREATE VE FAILED!");
         return;
     }
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::ConfigEngineAfterCreated]");
     m_config.ConfigureNewEngine();
     m_mix.ConfigureNewEngine();
     m_media.ConfigureNewEngine();

@@ -22,12 +22,23 @@ void AvConfig::SetConfig(const std::string& config) {
     RunOnMainTask([this, config] {
         const size_t mark = config.find('=');
         const bool isPair = mark != config.npos && mark > 0 && mark + 1 < config.size();
-        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetConfig] config: %s", config.c_str());
+        const std::string key = isPair ? config.substr(0, mark) : "";
+        const std::string value = isPair ? config.substr(mark + 1) : "";
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetConfig] config: %s, key: %s, value: %s",
+               config.c_str(), key.c_str(), value.c_str());
         if (!isPair) return;
-        const std::string key = config.substr(0, mark), value = config.substr(mark + 1);
-        if (key == AVE::config::kPlayLoopRetry.name)
-            return m_setting.playLoopRetry.Set(value == "true");
-        if (key == AVE::config::kInitDomainName.name) m_setting.SetFlexibleDomain(value);
+        if (key == AVE::config::kPlayLoopRetry.name) {
+            const bool isOn = value == "true";
+            TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetConfig] play loop retry: %s",
+                   BoolToString(isOn));
+            return m_setting.playLoopRetry.Set(isOn);
+        }
+        if (key == AVE::config::kInitDomainName.name) {
+            TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetConfig] init domain: %s", config.c_str());
+            m_setting.SetFlexibleDomain(value);
+        }
+        if (key == AVE::config::kMuxerWriteLimit.name)
+            TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetConfig] cache size: %s", value.c_str());
         AVE::GetEngineConfig().SetConfig(config.c_str());
     });
 }

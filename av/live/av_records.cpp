@@ -42,10 +42,14 @@ void AvRecords::StartRecord(const std::string& path, int channel, int muxerStrea
     channel = EngineChannel(channel, isExternal);
     RunOnMainTask([=, this] {
         m_startEngineIfNeeded(ModeFor(channel));
-        if (isExternal)
+        if (isExternal) {
+            TV_LOG(ESYSLOG_NOTICE,
+                   "KEY_RECORD [VumoAVApiImpl::StartRecord] set external video bitrate %d",
+                   config.externalVideoBitrate);
             m_engine.Use("VumoAVApiImpl::StartRecord", [&](auto& engine) {
                 return engine.SetExternalVideoBitrate(config.externalVideoBitrate, channel);
             });
+        }
         DoStartRecord(channel, {.path = path,
                                 .streams = uint8_t(muxerStreamType),
                                 .seconds = fragmentSeconds,

@@ -13,22 +13,41 @@
 
 namespace VUMO::AV {
 
-// `store` takes the value and its stamp. False: there is no AV object. `name` is for the log.
+// How the log names a registration.
+struct RegistrationLog {
+    const char* tag;
+    const char* name;
+    const void* value;
+    const char* kind;  // "func ptr" or "std func"
+
+    void Tell(uint32_t seq, const char* step) const {
+        vumolog_print(1, ESYSLOG_NOTICE, "CallbackCenter", __LINE__,
+                      "[CallbackCenter::SetCallbackImpl] %s: %p, task seq: %u, %s", kind, value,
+                      seq, step);
+    }
+};
+
+// `store` takes the value and its stamp. False: there is no AV object.
 template <typename Value, typename Store>
-bool Register(const char* tag, const char* name, Value value, const void* shown, Store store) {
-    vumolog_print(1, ESYSLOG_NOTICE, tag, __LINE__, "%s %p", name, shown);
+bool Register(const RegistrationLog& log, Value value, Store store) {
     if (value) CreateAVApiImpl();
     VumoAVApiImpl* impl = GetAVApiImpl();
     if (!impl) {
-        vumolog_print(1, ESYSLOG_ERROR, tag, __LINE__, "%s NO IMPL", name);
+        vumolog_print(1, ESYSLOG_ERROR, log.tag, __LINE__, "%s NO IMPL", log.name);
         return false;
     }
     CallbackCenter* center = &impl->Callbacks();
     const uint32_t seq = NextGlobalSeq();
-    if (value && impl->GetMainTask()->IsRunning())
-        RunOnMainTask([center, value, seq, store] { store(*center, value, seq); });
-    else
+    log.Tell(seq, "enter");
+    if (value && impl->GetMainTask()->IsRunning()) {
+        log.Tell(seq, "add task to mt");
+        RunOnMainTask([center, value, seq, store, log] {
+            log.Tell(seq, "exec");
+            store(*center, value, seq);
+        });
+    } else {
         store(*center, value, seq);
+    }
     return true;
 }
 

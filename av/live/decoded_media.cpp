@@ -97,7 +97,11 @@ void DecodedMedia::EnableExternalAudioData(bool enable, int sampleRate, int chan
         m_hasSound = enable;
         m_sampleRate = sampleRate;
         m_channels = channels;
-        if (m_engine.Exists()) ConnectSound();
+        if (m_engine.Exists())
+            ConnectSound();
+        else
+            TV_LOG(ESYSLOG_NOTICE,
+                   "KEY_RECORD [VumoAVApiImpl::EnableExternalAudioData] VE is nullptr");
     });
 }
 

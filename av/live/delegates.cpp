@@ -12,7 +12,9 @@ using AV::CallbackCenter;
 
 template <typename Function, typename Setter>
 void SetDelegate(const char* name, const Function& fn, Setter setter) {
-    AV::Register("PRIVATE", name, fn, fn ? static_cast<const void*>(&fn) : nullptr,
+    const void* const shown = fn ? static_cast<const void*>(&fn) : nullptr;
+    TV_LOG(ESYSLOG_NOTICE, "%s %p", name, shown);
+    AV::Register({kTag, name, shown, "std func"}, fn,
                  [setter](CallbackCenter& center, const Function& delegate, uint32_t seq) {
                      (center.*setter)(delegate, seq);
                  });

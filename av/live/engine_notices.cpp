@@ -38,6 +38,7 @@ void EngineNotices::AVE_OnPlayBegin(int channel, const char* url, uint64_t veSeq
            "KEY_RECORD [CVumoLiveShow::AVE_OnPlayBegin] chnIdx: %d, streamUrl: %s, veSeq: %u",
            channel, LogUrl(Text(url)).c_str(), unsigned(veSeq));
     PostToMainTask([this, channel, url = Text(url), veSeq] {
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::AVE_OnPlayBegin] enter");
         if (const auto play = m_show.GetPlayChannel(channel))
             play->HandlePlaySuccess(url, uint32_t(veSeq));
     });
@@ -55,6 +56,7 @@ void EngineNotices::AVE_OnPlayEnd(int channel, const char* url, int reason, uint
            channel, LogUrl(Text(url)).c_str(), unsigned(veSeq), reason);
     if (reason == 0) return;  // we stopped it
     PostToMainTask([this, channel, url = Text(url), reason, veSeq, text] {
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::AVE_OnPlayEnd] enter");
         if (const auto play = m_show.GetPlayChannel(channel))
             play->HandlePlayError(url, uint32_t(veSeq), reason, text);
     });
@@ -124,12 +126,18 @@ void EngineNotices::AVE_OnRecordEnd(int channel, const char* path, int reason) {
 
 void EngineNotices::AVE_OnVideoSizeChanged(int channel, int width, int height) {
     const std::string streamID = StreamOf(channel);
+    if (streamID.empty() && IsPlayChannel(channel)) {
+        TV_LOG(ESYSLOG_WARNING,
+               "KEY_RECORD [CVumoLiveShow::AVE_OnVideoSizeChanged] chnIdx: %d, width: %d, height: "
+               "%d, unmatch state, skip",
+               channel, width, height);
+        return;
+    }
     TV_LOG(
         ESYSLOG_NOTICE,
         "KEY_RECORD [CVumoLiveShow::AVE_OnVideoSizeChanged] chnIdx: %d, streamId: %s, width: %d, "
         "height: %d",
         channel, streamID.c_str(), width, height);
-    if (streamID.empty() && IsPlayChannel(channel)) return;
     PostRecordNotice([channel, streamID, width, height] {
         GetCallbackCenter().OnRecordVideoSizeChanged(NameOf(channel, streamID), width, height);
     });
@@ -137,11 +145,17 @@ void EngineNotices::AVE_OnVideoSizeChanged(int channel, int width, int height) {
 
 void EngineNotices::AVE_OnRemoteMicOperation(int channel, int operation, int reason) {
     const std::string streamID = StreamOf(channel);
+    if (streamID.empty() && IsPlayChannel(channel)) {
+        TV_LOG(ESYSLOG_WARNING,
+               "KEY_RECORD [CVumoLiveShow::AVE_OnRemoteMicOperation] chnIdx: %d, operation: %d, "
+               "reason: %d, unmatch state, skip",
+               channel, operation, reason);
+        return;
+    }
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [CVumoLiveShow::AVE_OnRemoteMicOperation] chnIdx: %d, streamId: %s, "
            "operation: %d, reason: %d",
            channel, streamID.c_str(), operation, reason);
-    if (streamID.empty() && IsPlayChannel(channel)) return;
     PostRecordNotice([channel, streamID, operation, reason] {
         GetCallbackCenter().OnRecordRemoteMicOperation(NameOf(channel, streamID), operation,
                                                        reason);
@@ -170,19 +184,22 @@ void EngineNotices::OnRecordFilePath(int channel, const char* path, int kind, un
 }
 
 int EngineNotices::OnRecordData(int channel, const void* data, int length) {
-    if (m_blocks++ % kLogEvery == 0)
-        TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::OnRecordData], nChannelIdx: %d, len : %d", channel,
-               length);
     const std::string streamID = RecordedStream(channel);
+    if (m_blocks++ % kLogEvery == 0)
+        TV_LOG(ESYSLOG_NOTICE,
+               "[CVumoLiveShow::OnRecordData], nChannelIdx: %d, pszStreamID: %s, data: %p, len : "
+               "%d",
+               channel, streamID.c_str(), data, length);
     GetCallbackCenter().OnRecordData(streamID.empty() ? nullptr : streamID.c_str(), data,
                                      unsigned(length));
     return length;
 }
 
 int EngineNotices::OnSeek(int channel, long long offset, int whence) {
-    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::OnSeek], nChannelIdx: %d, offset: %lld, whence : %d",
-           channel, offset, whence);
     const std::string streamID = RecordedStream(channel);
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CVumoLiveShow::OnSeek], nChannelIdx: %d, pszStreamID: %s, offset: %lld, whence : %d",
+           channel, streamID.c_str(), offset, whence);
     GetCallbackCenter().OnRecordSeek(streamID.empty() ? nullptr : streamID.c_str(), offset, whence);
     return 0;
 }

@@ -48,11 +48,8 @@ void EnginePlay::SetEngineUrl(const IPInfo& line) {
         m_stream.engineUrl = SetUrlPort(m_stream.engineUrl, line.port);  // if it names one
 }
 
-bool EnginePlay::StartLine(const IPInfo& line) {
-    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel] start recv chn: %d, type: %s, ip: %s, port: %s, url: %s",
-           m_stream.channelIndex, line.type.c_str(), line.ip.c_str(), line.port.c_str(),
-           LogUrl(m_stream.engineUrl).c_str());
-    return Start("PlayChannel::StartRecv", line.ip.empty() ? nullptr : line.ip.c_str());
+bool EnginePlay::StartLine(const char* caller, const IPInfo& line) {
+    return Start(caller, line.ip.empty() ? nullptr : line.ip.c_str());
 }
 
 EnginePlay::Outcome EnginePlay::StartFirstLine() {
@@ -66,7 +63,12 @@ EnginePlay::Outcome EnginePlay::StartFirstLine() {
     m_reports.AddEvent("StartingEngine",
                        {{"type", line.type}, {"ip", line.ip}, {"url", m_stream.engineUrl}});
     if (m_stream.engineUrl.empty()) return Outcome::NoLine;
-    return StartLine(line) ? Outcome::Started : Outcome::Refused;
+    if (!StartLine("PlayChannel::StartRecv", line)) return Outcome::Refused;
+    TV_LOG(ESYSLOG_NOTICE,
+           "[PlayChannel::StartRecv], start recv chn: %d, type: %s, ip: %s, port: %s, url: %s",
+           m_stream.channelIndex, line.type.c_str(), line.ip.c_str(), line.port.c_str(),
+           LogUrl(m_stream.engineUrl).c_str());
+    return Outcome::Started;
 }
 
 bool EnginePlay::StartAgain(bool currentLine) {
@@ -77,7 +79,16 @@ bool EnginePlay::StartAgain(bool currentLine) {
         if (!line.ip.empty()) {
             ++m_stream.veSeq;
             SetEngineUrl(line);
-            if (StartLine(line)) {
+            TV_LOG(ESYSLOG_NOTICE,
+                   "[PlayChannel::RetryRecv], chn: %d, retry current line: %s, ip: %s, type: %s, "
+                   "url: %s",
+                   m_stream.channelIndex, BoolToString(currentLine), line.ip.c_str(),
+                   line.type.c_str(), LogUrl(m_stream.engineUrl).c_str());
+            if (StartLine("PlayChannel::RetryRecv", line)) {
+                TV_LOG(ESYSLOG_NOTICE,
+                       "[PlayChannel::RetryRecv], start recv, type: %s, ip: %s, port: %s, url: %s",
+                       line.type.c_str(), line.ip.c_str(), line.port.c_str(),
+                       LogUrl(m_stream.engineUrl).c_str());
                 m_reports.NotifyLiveEvent(PlayReports::kBeginRetry);
                 m_reports.AddEvent("RetryStartingEngine",
                                    {{"TryNewLine", BoolToString(!currentLine)},
@@ -87,9 +98,11 @@ bool EnginePlay::StartAgain(bool currentLine) {
                 return true;
             }
         }
+    } else {
+        TV_LOG(ESYSLOG_ERROR, "[PlayChannel::RetryRecv] NO OTHER OPTION %s, ABORT",
+               m_stream.streamId.c_str());
     }
-    TV_LOG(ESYSLOG_ERROR, "[PlayChannel::RetryRecv], failed: no other line for %s",
-           m_stream.streamId.c_str());
+    TV_LOG(ESYSLOG_ERROR, "[PlayChannel::RetryRecv], failed.");
     Stop("PlayChannel::RetryRecv");
     return false;
 }
@@ -98,7 +111,12 @@ void EnginePlay::RunLater(uint32_t delayMs, std::function<void()> job) {
     BASE::CVumoQueueRunner::PostDelayedTask(
         GetAVScope(),
         [this, current = std::weak_ptr(m_current), veSeq = m_stream.veSeq, job = std::move(job)] {
-            if (!current.expired() && veSeq == m_stream.veSeq) job();
+            if (current.expired()) return;
+            if (veSeq == m_stream.veSeq) return job();
+            TV_LOG(ESYSLOG_NOTICE,
+                   "[PlayChannel::RetryRecvWithDelay] veSeq not matched, old veSeq: %u, current "
+                   "veSeq: %u",
+                   veSeq, m_stream.veSeq);
         },
         GetMainTask(), delayMs);
 }

@@ -39,7 +39,7 @@ public:
 
 private:
     void SetEngineUrl(const IPInfo& line);
-    bool StartLine(const IPInfo& line);
+    bool StartLine(const char* caller, const IPInfo& line);
     bool Start(const char* caller, const char* ip);
     uint32_t CountLines() const;
 

@@ -45,9 +45,10 @@ void ExternalSources::Start(int index, const std::string& streamID) {
                channel);
         return;
     }
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StartExternalVideoPlay] index %d", channel);
     Close(index);  // what was pushed into it so far
     auto source = OpenSource(index, streamID);
-    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StartExternalVideoPlay] index %d, source %p", channel,
+    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StartExternalVideoPlay] source %p",
            static_cast<void*>(source.get()));
     AVE::CExternalDataSource* const handed = source.get();
     if (source) {
@@ -66,8 +67,11 @@ std::shared_ptr<AVE::CExternalDataSource> ExternalSources::OpenSource(int index,
         const int result = engine.StartPlay(url.c_str(), channel, nullptr, 0, streamID.c_str());
         if (result == 0) source = engine.GetExternalDataSource(channel);
         if (source) return 0;
-        TV_LOG(ESYSLOG_ERROR, "[VumoAVApiImpl::StartExternalVideoPlay] start recv error %d",
-               result);
+        if (result != 0)
+            TV_LOG(ESYSLOG_ERROR, "[VumoAVApiImpl::StartExternalVideoPlay] start recv error %d",
+                   result);
+        else
+            TV_LOG(ESYSLOG_ERROR, "[VumoAVApiImpl::StartExternalVideoPlay] get data source error");
         return engine.StopPlay(channel);
     });
     return source;

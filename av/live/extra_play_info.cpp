@@ -19,7 +19,8 @@ void vumo_stream_extra_info_destroy(VumoStreamExtraPlayInfo* info) {
 }
 
 void vumo_stream_extra_info_set_params(VumoStreamExtraPlayInfo* info, const char* params) {
-    TV_LOG(ESYSLOG_NOTICE, "[vumo_stream_extra_info_set_params] %p", static_cast<void*>(info));
+    TV_LOG(ESYSLOG_NOTICE, "[vumo_stream_extra_info_set_params] %p, %s", static_cast<void*>(info),
+           LogParams(params ? params : ""));
     if (info && params) info->params = params;
 }
 

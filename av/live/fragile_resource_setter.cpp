@@ -47,6 +47,8 @@ bool FragileResourceSetter::SetResource(void* resource, int key, const Assign& a
             assign(resource);
         },
         m_task);
+    TV_LOG(ESYSLOG_NOTICE, "[FragileResourceSetter::SetResource] %p, seq: %u, add to thread: %p",
+           resource, seq, static_cast<void*>(m_task));
     return true;
 }
 

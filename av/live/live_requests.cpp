@@ -32,6 +32,14 @@ void AddTo(rapidjson::Document& document, const LiveRequests::Member& member) {
         document.AddMember(key, array, allocator);
 }
 
+// What the log calls the request of a path.
+const char* OperationName(std::string_view path) {
+    return path == "/anchor/login"    ? "DoAnchorLogin"
+           : path == "/anchor/logout" ? "AnchorLogout"
+           : path == "/stream/stop"   ? "CleanPublishState"
+                                      : "SyncData";
+}
+
 // On the console, for the application's developer.
 void ShowTransferError(std::string_view path, uint32_t error) {
     if (path == "/anchor/login")
@@ -86,7 +94,8 @@ int LiveRequests::Start(const char* path, std::vector<Member> members, const cha
                            int seq, const BASE::HttpClientPtr& client) {
         const Setting& setting = GetSetting();
         if (setting.GetAppID() == 0) {
-            TV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::%s] appID is 0", path);
+            TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::CheckStreamMgrInited] appId is 0");
+            TV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::%s] appID is 0", OperationName(path));
             return false;
         }
         rapidjson::Document document(rapidjson::kObjectType);
@@ -108,7 +117,9 @@ int LiveRequests::Start(const char* path, std::vector<Member> members, const cha
             const LiveAnswer read = ReadAnswer(path, body ? *body : "", uint32_t(error));
             GetDataCollector().AddTaskMsg(uint32_t(seq), "RetryCount", retryCount);
             GetDataCollector().SetTaskFinished(uint32_t(seq), int(read.error), read.message);
-            if (alive->IsValid() && GetSetting().GetAppID() != 0) handler(seq, read);
+            if (!alive->IsValid()) return;
+            if (GetSetting().GetAppID() != 0) return handler(seq, read);
+            TV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::%s] RSP, appID is 0", OperationName(path));
         };
     return http->StartRequest(build, answer, [&](uint32_t seq) {
         GetDataCollector().SetTaskStarted(seq, task, std::move(taskMsgs));

@@ -42,6 +42,7 @@ void CVumoLiveShow::Init(int playChannelCount) {
     {
         std::lock_guard lock(m_playChannelsMutex);
         for (int i = int(m_playChannels.size()); i < playChannelCount; ++i) {
+            TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::Init], PlayChannel idx: %d", i);
             const auto& channel =
                 m_playChannels.emplace_back(std::make_shared<PlayChannel>(i, m_engine));
             channel->SetSpeedUpIPCallback([this] { return m_publishes.GetKnownServers(); });
@@ -128,10 +129,12 @@ void CVumoLiveShow::OnChannelDisconnected(uint32_t error, const std::string& use
                "[CVumoLiveShow::OnChannelDisconnected], userid or channel not matched");
         return;
     }
-    TV_LOG(ESYSLOG_ERROR,
-           "[CVumoLiveShow::OnChannelDisconnected], enter. err: %u, user: %s, channel: %s", error,
-           userID.c_str(), channelID.c_str());
-    m_publishes.HandleDisconnected();
+    m_publishes.HandleDisconnected([&](const char* state) {
+        TV_LOG(ESYSLOG_ERROR,
+               "[CVumoLiveShow::OnChannelDisconnected], enter. err: %u, user: %s, channel: %s, "
+               "publish state: %s",
+               error, userID.c_str(), channelID.c_str(), state);
+    });
     GetCallbackCenter().OnDisconnected(userID.c_str(), channelID.c_str(), error);
 }
 
@@ -139,6 +142,8 @@ void CVumoLiveShow::OnChannelDisconnected(uint32_t error, const std::string& use
 
 bool CVumoLiveShow::PlayStream(const std::string& streamText, unsigned index,
                                VumoStreamExtraPlayInfo extra) {
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::PlayStream] stream: %s, chn: %u",
+           LogUrl(streamText).c_str(), index);
     std::string streamID, params;
     SplitStreamParams(streamText, streamID, params);
     const auto channel = GetPlayChannel(int(index));
@@ -148,8 +153,11 @@ bool CVumoLiveShow::PlayStream(const std::string& streamText, unsigned index,
     }
     if (streamText.starts_with("file://")) return channel->PlayLocalFile(streamText);
     if (!params.empty()) extra.params = params;
-    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::PlayStream], enter. stream: %s, chn: %u, biz type: %d",
-           streamID.c_str(), index, int(Setting::GetBizType()));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CVumoLiveShow::PlayStream], enter. stream: %s (real stream: %s, params: %s), chn: %u, "
+           "biz type: %d",
+           LogUrl(streamText).c_str(), streamID.c_str(), LogParams(extra.params), index,
+           int(Setting::GetBizType()));
     return PlayStreamInner(streamID, *channel, extra);
 }
 
@@ -259,7 +267,8 @@ void CVumoLiveShow::FailWaitingPlays(VumoAVAPIState state) {
 bool CVumoLiveShow::StopPlayStream(const std::string& streamText) {
     std::string streamID, params;
     SplitStreamParams(streamText, streamID, params);
-    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::StopPlayStream], streamID: %s", streamID.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::StopPlayStream], streamID: %s(%s)",
+           LogUrl(streamText).c_str(), streamID.c_str());
     auto channel = FindPlayChannelOfStream(streamID);
     // The name of a local file may hold a "?".
     if (!channel && !params.empty()) channel = FindPlayChannelOfStream(streamText);
@@ -337,9 +346,16 @@ uint32_t CVumoLiveShow::GetPlayingChannelCount() const {
 // --- Publish ---
 
 bool CVumoLiveShow::StartPublishing(const PublishChannel::Request& request, int index) {
+    // The engine's picture has no size, and the service mixes nothing.
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CVumoLiveShow::StartPublishing], title: %s, streamID: %s, flag: %d, seq:%d, index: %d",
+           request.title.c_str(), LogUrl(request.streamID).c_str(), request.flag, request.seq,
+           index);
     if (m_isLoggedIn) return m_publishes.StartPublishing(request, index, m_channelID);
     TV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::StartPublishing], not logined.");
     VerboseLog("Anchor is not Login, You Must Call LoginChannel First!");
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::NotifyPublishEvent] %s, %s",
+           LogUrl(request.streamID).c_str(), LiveStateName(kStateNotLoginError));
     GetCallbackCenter().OnPublishStateUpdate(GetSetting().GetUserID().c_str(), "",
                                              kStateNotLoginError, request.streamID.c_str(), {},
                                              request.seq, PublishChannelIndex(index));
@@ -350,6 +366,14 @@ void CVumoLiveShow::OnLoginToPublishResult(uint32_t error, const std::string& us
                                            const std::string& channelID,
                                            const AnchorPublishInfo& publish, int channelIndex) {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::OnLoginToPublishResult], err %u", error);
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CVumoLiveShow::OnLoginToPublishResult] strUserID = %s, strChannelID = %s",
+           userID.c_str(), channelID.c_str());
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CVumoLiveShow::OnLoginToPublishResult] cur login info: strUserID = %s, strChannelID = "
+           "%s, state = %s",
+           GetSetting().GetUserID().c_str(), m_channelID.c_str(),
+           LoginStateName(m_isLoggedIn ? 0 : 1));
     if (IsCurrentLogin(userID, channelID))
         return m_publishes.HandleLogin(error, publish, channelIndex);
     TV_LOG(ESYSLOG_ERROR,

@@ -254,11 +254,15 @@ void CVumoLiveStreamMgr::SetHeartBeatInterval(uint32_t seconds) {
 }
 
 void CVumoLiveStreamMgr::OnTimer(unsigned id) {
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::OnTimer], login type: %u, timer: %u",
+           unsigned(m_session.loginType), id);
     if (id != kHeartbeatTimer) return;
-    if (m_session.loginType & LiveSession::kAnchor)
+    if (m_session.loginType & LiveSession::kAnchor) {
         SyncData(false);
-    else
-        KillTimer(kHeartbeatTimer);
+        return;
+    }
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveStreamMgr::OnTimer], kill timer");
+    KillTimer(kHeartbeatTimer);
 }
 
 }  // namespace VUMO::AV

@@ -104,8 +104,14 @@ void MixContents::SetWatermark(const ImageWatermarkConfig& watermark) {
 void MixContents::DrawWatermark() {
     const ImageWatermarkConfig& mark = m_watermark;
     const bool isShown = !mark.path.empty() && mark.width > 0 && mark.height > 0;
-    TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::UpdateImageWatermarkConfig], %s",
-           isShown ? mark.path.c_str() : "none");
+    if (isShown)
+        TV_LOG(ESYSLOG_NOTICE,
+               "KEY_RECORD [VumoAVApiImpl::UpdateImageWatermarkConfig], apply new image watermark "
+               "config");
+    else
+        TV_LOG(ESYSLOG_NOTICE,
+               "KEY_RECORD [VumoAVApiImpl::UpdateImageWatermarkConfig], no image path, reset "
+               "previous image watermark config");
     m_engine.Use("UpdateImageWatermarkConfig", [&](auto& engine) {
         LayoutBatch layout(engine);
         if (!isShown) return layout->SetCanvasWaterMark(nullptr, 0, 0, 0, 0, 0);
@@ -144,9 +150,18 @@ void MixContents::Place(int channel, const MixInputStreamConfig& input) {
     if (former != m_inputs.end() && former->second == input) return;
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [VumoAVApiImpl::SetMixInputStreamRecordConfig] chn:%d, layer:%d, position: "
-           "[%d, %d]-[%d, %d], waterMark: %s, background: %s",
-           channel, input.layer, input.left, input.top, input.right, input.bottom,
-           input.label.c_str(), input.backgroundPath.c_str());
+           "[%d, %d]-[%d, %d]",
+           channel, input.layer, input.left, input.top, input.right, input.bottom);
+    if (!input.label.empty())
+        TV_LOG(ESYSLOG_NOTICE,
+               "KEY_RECORD [VumoAVApiImpl::SetMixInputStreamRecordConfig] waterMark: %s, position: "
+               "[%d, %d]-[%d, %d]",
+               input.label.c_str(), input.labelLeft, input.labelTop,
+               input.labelLeft + input.labelWidth, input.labelTop + input.labelHeight);
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_RECORD [VumoAVApiImpl::SetMixInputStreamRecordConfig] chn:%d background image "
+           "path:%s",
+           channel, input.backgroundPath.c_str());
     m_hidden.erase(channel);
     const bool isNew = former == m_inputs.end() || former->second.streamId != input.streamId;
     m_engine.Use("SetMixInputStreamRecordConfig", [&](auto& engine) {
@@ -187,6 +202,10 @@ void MixContents::SetPlayVolume(int volume, int channel) {
     RunOnMainTask([this, volume, channel] {
         TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::SetPlayVolume] volumne %d, channesl %d",
                volume, channel);
+        if (!m_engine.Exists()) {
+            TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::SetPlayVolume] VE is nullptr");
+            return;
+        }
         m_engine.Use("VumoAVApiImpl::SetPlayVolume", [&](auto& engine) {
             if (channel >= 0)
                 return m_hidden.count(channel) ? 0 : engine.SetPlayVolume(volume, channel);

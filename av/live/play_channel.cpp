@@ -36,7 +36,7 @@ PlayChannel::PlayChannel(int channelIndex, EngineOwner& engine, Clock clock)
       m_addresses(m_info),
       m_reports(m_info),
       m_enginePlay(engine, m_info, m_reports),
-      m_watch(engine, m_info, m_reports) {
+      m_watch(engine, m_info, m_reports, [this] { return Name(m_state); }) {
     m_info.resolver = GetKnownLines;
     GetAVSignals().NetTypeDidChange.connect(this, &PlayChannel::HandleNetTypeDidChange);
     SetTask(GetMainTask());
@@ -92,9 +92,9 @@ void PlayChannel::PlayStream(const std::vector<ResourceType>& resourceTypes,
     m_reports.SetLogin(channelID);
     const std::string& streamID = stream.streamAlias;
     TV_LOG(ESYSLOG_NOTICE,
-           "[PlayChannel::PlayStream], chnIdx: %d, streamID: %s, eventSeq: %u, playState: %s, "
-           "channelID: %s, shouldNotifyStart: %s",
-           m_index, streamID.c_str(), eventSeq, Name(m_state), channelID.c_str(),
+           "[PlayChannel::PlayStream], chnIdx: %d, streamID: %s, params:%s, eventSeq: %u, "
+           "playState: %s, channelID: %s, shouldNotifyStart: %s",
+           m_index, streamID.c_str(), LogParams(params), eventSeq, Name(m_state), channelID.c_str(),
            BoolToString(shouldNotifyStart));
     GiveWay();
     const Setting& setting = GetSetting();
@@ -109,7 +109,8 @@ void PlayChannel::PlayStream(const std::vector<ResourceType>& resourceTypes,
     SetPlayState(PlayChannelState::WaitingDnsQuery);
     m_addresses.Find({.eventSeq = eventSeq,
                       .prefersDispatch = setting.playDispatchMode.Get() == 1,
-                      .known = m_knownServers ? m_knownServers() : StreamAddresses::Servers{}},
+                      .known = m_knownServers ? m_knownServers() : StreamAddresses::Servers{},
+                      .stateName = [this] { return Name(m_state); }},
                      [this] { StartRecv(); });
 }
 
@@ -128,6 +129,11 @@ void PlayChannel::GiveWay() {
 void PlayChannel::SetPlayStreamInfo(const std::vector<ResourceType>& resourceTypes,
                                     const VumoLiveStream& stream, uint32_t eventSeq,
                                     const std::string& params, bool shouldNotifyStart) {
+    TV_LOG(ESYSLOG_NOTICE,
+           "[PlayChannel::SetPlayStreamInfo], chnIdx: %d, streamID: %s, params:%s, eventSeq: %u, "
+           "shouldNotifyStart: %s",
+           m_index, stream.streamAlias.c_str(), LogParams(params), eventSeq,
+           BoolToString(shouldNotifyStart));
     m_info.Reset();
     m_info.streamId = stream.streamAlias;
     m_info.eventSeq = eventSeq;
@@ -287,13 +293,16 @@ bool PlayChannel::IsPlayingOverAvertp() const {
 // --- Its start in the engine ---
 
 void PlayChannel::StartRecv() {
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::StartRecv], chnIdx:%d, url count: %u, params: %s",
+           m_index, unsigned(m_info.lstUrlInfo.size()), LogParams(m_info.params));
     if (m_info.lstUrlInfo.empty()) {
+        TV_LOG(ESYSLOG_ERROR, "[PlayChannel::StartRecv], url count < 1.");
         VerboseLog("Start Receive Stream Error. Contact Vumo Support");
         return FailStart(kStateNoStreamError, "no stream url");
     }
     for (const UrlInfo& url : m_info.lstUrlInfo)
-        TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::StartRecv], chnIdx: %d, ultra src: %s, %s", m_index,
-               BoolToString(url.isUltra), LogUrl(url.url).c_str());
+        TV_LOG(ESYSLOG_NOTICE, "\tultra src: %s, %s", BoolToString(url.isUltra),
+               LogUrl(url.url).c_str());
     switch (m_enginePlay.StartFirstLine()) {
         case EnginePlay::Outcome::Started:
             return SetPlayState(PlayChannelState::StartingEngine);
@@ -309,8 +318,7 @@ void PlayChannel::StartRecv() {
 
 // The state stays until the play is stopped or replaced. One that has begun may be never given up.
 void PlayChannel::FailStart(VumoAVAPIState state, const char* message) {
-    TV_LOG(ESYSLOG_ERROR, "[PlayChannel::StartRecv], stream: %s, %s", m_info.streamId.c_str(),
-           message);
+    TV_LOG(ESYSLOG_ERROR, "[PlayChannel::StartRecv], VE StartRecv failed, msg: %s.", message);
     if (m_info.bHasNotifyStarted && GetSetting().playLoopRetry.Get())
         return m_enginePlay.RunLater(kNoAddressDelayMs, [this] { PlayAnew(m_source); });
     ReportFailure(state);
@@ -358,6 +366,7 @@ void PlayChannel::RetryRecvWithDelay(bool currentLine, uint32_t delayMs) {
            "current line: %s, eventSeq: %u, veSeq: %u",
            delayMs, m_index, BoolToString(currentLine), m_info.eventSeq, m_info.veSeq);
     m_enginePlay.RunLater(delayMs, [this, currentLine] {
+        TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::RetryRecvWithDelay] enter, chnIdx: %d", m_index);
         if (!GetSetting().IsNetworkConnected())
             TV_LOG(ESYSLOG_ERROR,
                    "[PlayChannel::RetryRecvWithDelay] network has been down, waiting network "
@@ -391,6 +400,8 @@ void PlayChannel::HandlePlayError(const std::string& url, uint32_t veSeq, int di
                "Process");
     }
 
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlayError], chnIdx: %d, streamID: %s, state: %s",
+           m_index, m_info.streamId.c_str(), Name(m_state));
     bool currentLine = false;
     uint32_t delayMs = kBrokenPlayDelayMs;
     if (hasStarted) {
@@ -400,8 +411,14 @@ void PlayChannel::HandlePlayError(const std::string& url, uint32_t veSeq, int di
         currentLine = line && line->hasBeenViable;
     } else {
         delayMs = m_enginePlay.CountFailedStart();
+        TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlayError], ve failed count: %u",
+               m_info.engineFailCount);
     }
-    if (!GetSetting().IsNetworkConnected()) currentLine = true;
+    if (!currentLine && !GetSetting().IsNetworkConnected()) {
+        TV_LOG(ESYSLOG_WARNING,
+               "[PlayChannel::HandlePlayError] network down, force retry current line");
+        currentLine = true;
+    }
     m_reports.NotifyLiveEvent(PlayReports::kTempDisconnected);
     RetryRecvWithDelay(currentLine, delayMs);
 }
@@ -416,26 +433,37 @@ bool PlayChannel::HandlePlayDenied(const std::string& detail) {
     ++m_info.PlayDenyRetryCount;
     if (m_info.lastPlaySuccessTime != 0 &&
         now - m_info.lastPlaySuccessTime > GetSetting().playSuccessDuration.Get()) {
+        TV_LOG(ESYSLOG_NOTICE,
+               "[PlayChannel::HandlePlayDenied], currentTime(%us), lastPlaySuccessTime(%us), "
+               "Exceed PlaySuccessDuration(%ds), Clear PlayDenyRetryCount",
+               unsigned(now), m_info.lastPlaySuccessTime,
+               int(GetSetting().playSuccessDuration.Get()));
         m_info.lastPlaySuccessTime = 0;
         m_info.PlayDenyRetryCount = 1;
     }
     const PlayDenial denial = ReadPlayDenial(detail);
-    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlayDenied] action: %d, PlayDenyRetryCount: %u",
-           int(denial.action), m_info.PlayDenyRetryCount);
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlayDenied] PlayDenyRetryCount: %u",
+           m_info.PlayDenyRetryCount);
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlayDenied] action: %s",
+           PlayDenyActionName(denial.action));
     switch (denial.action) {
         case PlayDenial::Action::StopPlay:
             HandleDeniedStop(denial.error);
             return true;
         case PlayDenial::Action::TryNextIP: {
             const UrlInfo* url = m_info.GetCurrentUrlInfo();
-            const bool hasNext = url && url->GetNextLine().type == "ultra_src";
-            return hasNext ? RetryRecv(false) : Redispatch();
+            if (!url || url->GetNextLine().type != "ultra_src") return Redispatch();
+            TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlayDenied], chnIdx: %d, try next play ip",
+                   m_index);
+            return RetryRecv(false);
         }
         case PlayDenial::Action::Redirect:
             return HandlePlayDenyRedirect(denial);
         case PlayDenial::Action::Redispatch:
             return Redispatch();
         case PlayDenial::Action::None:
+            TV_LOG(ESYSLOG_ERROR,
+                   "[PlayChannel::HandlePlayDenied], chnIdx: %d, Invalid Denied Info", m_index);
             break;
     }
     return false;
@@ -463,6 +491,7 @@ bool PlayChannel::Redispatch() {
 }
 
 bool PlayChannel::HandlePlayDenyRedirect(const PlayDenial& denial) {
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlayDenyRedirect] enter");
     if (denial.ips.empty()) {
         TV_LOG(ESYSLOG_ERROR,
                "[PlayChannel::HandlePlayDenyRedirect], chnIdx: %d, No Available Redirect IPs or "
@@ -470,6 +499,9 @@ bool PlayChannel::HandlePlayDenyRedirect(const PlayDenial& denial) {
                m_index);
         return false;
     }
+    TV_LOG(ESYSLOG_NOTICE,
+           "[PlayChannel::HandlePlayDenyRedirect], chnIdx: %d, sizeOfIP: %u, sizeOfPort: %u",
+           m_index, unsigned(denial.ips.size()), unsigned(denial.ports.size()));
     const UrlInfo* url = m_info.GetCurrentUrlInfo();
     if (!url || m_info.UpdateLine(url->url, "ultra_src", denial.ips, denial.ports) == 0)
         return false;
@@ -493,15 +525,40 @@ void PlayChannel::StopMonitorPlay() {
 }
 
 void PlayChannel::OnTimer(unsigned id) {
-    if (id != unsigned(m_index) || !IsPlaying()) return;
-    const LineRetry retry = m_watch.Check(IsState(PlayChannelState::Started), m_clock());
-    if (retry == LineRetry::None || IsState(PlayChannelState::WaitingNetworkRecover)) return;
+    if (id != unsigned(m_index)) {
+        TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::OnTimer] chnIdx: %d, uId: %u, mismatching", m_index,
+               id);
+        return;
+    }
+    if (!IsPlaying()) {
+        TV_LOG(ESYSLOG_WARNING,
+               "[PlayChannel::OnPlayQualityUpdate], but current state is %s, STOP MONITER",
+               Name(m_state));
+        return StopMonitorPlay();
+    }
+    const bool hasStarted = IsState(PlayChannelState::Started);
+    if (!hasStarted)
+        TV_LOG(ESYSLOG_WARNING,
+               "[PlayChannel::CheckPlayState], chnIdx: %d, state: %s, skip play state check, take "
+               "it a Die",
+               m_index, Name(m_state));
+    const LineRetry retry = m_watch.Check(hasStarted, m_clock());
+    if (retry == LineRetry::None) return;
+    if (IsState(PlayChannelState::WaitingNetworkRecover)) {
+        TV_LOG(ESYSLOG_WARNING,
+               "[PlayChannel::OnPlayQualityUpdate], chnIdx: %d, current sate is %s, skip RetryRecv",
+               m_index, Name(m_state));
+        return;
+    }
 
     const Setting& setting = GetSetting();
     const LineInfo line = *m_info.GetCurrentLine();
     if (line.hasBeenViable) m_watch.ReportTotals();
     const bool hasNetwork = setting.IsNetworkConnected();
     const bool currentLine = retry == LineRetry::SameLine || !hasNetwork;
+    if (retry != LineRetry::SameLine && !hasNetwork)
+        TV_LOG(ESYSLOG_WARNING,
+               "[PlayChannel::OnPlayQualityUpdate] network down, force retry current line");
     m_reports.AddEvent("BadPlayStat", {{"MoniterCycle", setting.playQualityMonitorCycleMs.Get()},
                                        {"HasBeenViable", BoolToString(line.hasBeenViable)},
                                        {"NoDataCount", line.failCount},

@@ -21,4 +21,20 @@ PlayDenial ReadPlayDenial(const std::string& detail) {
     return denial;
 }
 
+const char* PlayDenyActionName(PlayDenial::Action action) {
+    switch (action) {
+        case PlayDenial::Action::StopPlay:
+            return "StopPlay";
+        case PlayDenial::Action::TryNextIP:
+            return "TryNextIP";
+        case PlayDenial::Action::Redirect:
+            return "Redirect";
+        case PlayDenial::Action::Redispatch:
+            return "Redispatch";
+        case PlayDenial::Action::None:
+            break;
+    }
+    return "Invalid Action";
+}
+
 }  // namespace VUMO::AV

@@ -19,5 +19,6 @@ struct PlayDenial {
 };
 
 PlayDenial ReadPlayDenial(const std::string& detail);
+const char* PlayDenyActionName(PlayDenial::Action action);
 
 }  // namespace VUMO::AV

@@ -26,6 +26,8 @@ public:
 
 private:
     void Read();
+    void LogCycle(const AVE::PlayOutStatus& before, const PlayQuality& quality,
+                  uint32_t cycleMs) const;
     bool HasArrived() const { return m_last.audioBytes + m_last.videoBytes != 0; }
 
     EngineOwner& m_engine;

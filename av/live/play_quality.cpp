@@ -28,6 +28,7 @@ std::optional<double> GradeJitter(const AVE::PlayOutStatus& before, const AVE::P
         grade += count * weights[group];
     }
     if (total <= 0) return std::nullopt;
+    TV_LOG(ESYSLOG_DEBUG, "[PlayChannel::CheckPlayState], grade: %.2f", grade / total);
     return grade / total;
 }
 
@@ -59,6 +60,8 @@ PlayQuality MeasurePlayQuality(const AVE::PlayOutStatus& before, const AVE::Play
 }
 
 double BreakRate::Add(int64_t nowSec, int breakCount, uint32_t cycleMs, uint32_t windowSec) {
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::CalculateLiveBreakRate], audioBreakCount: %d",
+           breakCount);
     m_samples.push_back({nowSec, breakCount, 0});
     const Sample& first = m_samples.front();
     const int64_t elapsed = nowSec - first.timeSec;

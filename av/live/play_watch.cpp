@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "av/live/live_log.h"
+#include "base/names.h"
 
 namespace VUMO::AV {
 namespace {
@@ -29,10 +30,20 @@ LineRetry PlayWatch::Check(bool hasBegun, int64_t nowSec) {
     }
     PlayQuality quality = hasBegun ? m_meter.Measure(nowSec) : PlayQuality{.quality = kQualityDead};
     LineRetry retry = LineRetry::None;
+    TV_LOG(ESYSLOG_NOTICE,
+           "[PlayChannel::OnPlayQualityUpdate], chnIdx: %d, quality: %d, state: %s, "
+           "hasBeenViable:%s, bHasNotifyStarted:%s",
+           m_stream.channelIndex, quality.quality, m_stateName(), BoolToString(line->hasBeenViable),
+           BoolToString(m_stream.bHasNotifyStarted));
     if (quality.quality == kQualityDead) {
         quality.quality = kQualityWorst;
         ++line->failCount;
         retry = GetLineRetryStrategy(*line, nowSec);
+        TV_LOG(ESYSLOG_NOTICE,
+               "[PlayChannel::OnPlayQualityUpdate], die count: %u, should retry: %s, retry current "
+               "line: %s, ip: %s, type: %s",
+               line->failCount, BoolToString(retry != LineRetry::None),
+               BoolToString(retry == LineRetry::SameLine), line->ip.c_str(), line->type.c_str());
     } else {
         HandleData(*line, nowSec);
     }
@@ -52,6 +63,8 @@ void PlayWatch::HandleData(LineInfo& line, int64_t nowSec) {
 }
 
 void PlayWatch::ReportTotals() {
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::CollectPlayState], chnIdx: %d, play state: %s",
+           m_stream.channelIndex, m_stateName());
     if (!m_stream.bHasNotifyStarted) return;
     if (auto totals = m_meter.Totals(); !totals.empty())
         m_reports.AddEvent("PlayStat", std::move(totals));

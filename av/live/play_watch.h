@@ -4,6 +4,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <utility>
 
 #include "av/dispatch/stream_info.h"
 #include "av/live/engine_owner.h"
@@ -16,8 +18,12 @@ namespace VUMO::AV {
 class PlayWatch {
 public:
     // Record and reports belong to the same owner and live as long.
-    PlayWatch(EngineOwner& engine, PlayStreamInfo& stream, PlayReports& reports)
-        : m_stream(stream), m_reports(reports), m_meter(engine, stream.channelIndex) {}
+    PlayWatch(EngineOwner& engine, PlayStreamInfo& stream, PlayReports& reports,
+              std::function<const char*()> stateName)
+        : m_stream(stream),
+          m_reports(reports),
+          m_stateName(std::move(stateName)),
+          m_meter(engine, stream.channelIndex) {}
 
     // The engine was given the current line.
     void Restart(int64_t nowSec);
@@ -33,6 +39,7 @@ private:
 
     PlayStreamInfo& m_stream;
     PlayReports& m_reports;
+    const std::function<const char*()> m_stateName;  // of the owner, for the log
     PlayMeter m_meter;
 };
 

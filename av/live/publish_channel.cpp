@@ -108,6 +108,8 @@ bool PublishChannel::IsSameStream(const std::string& streamID) const {
 }
 
 bool PublishChannel::PublishStream(const AnchorPublishInfo& publish, uint32_t loginError) {
+    TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::PublishStream] chnIdx: %d, streamID: %s, err: %x",
+           m_index, LogUrl(publish.streamId).c_str(), loginError);
     if (loginError == 0 && m_request.streamID.empty())
         m_request.streamID = m_info.streamId = publish.streamId;
     if (loginError != 0 || publish.streamId != m_request.streamID) {
@@ -129,19 +131,27 @@ bool PublishChannel::PublishStream(const AnchorPublishInfo& publish, uint32_t lo
                       .prefersDispatch = GetSetting().publishDispatchMode.Get() == 1,
                       .known = GetKnownServers(),
                       .customPushUrl = m_customTarget,
-                      .mayUseCache = m_customTarget.empty()},
+                      .mayUseCache = m_customTarget.empty(),
+                      .stateName = [this] { return Name(m_state); }},
                      [this] { DoPublish(); });
     return true;
 }
 
-void PublishChannel::DoPublish() {
+bool PublishChannel::LaunchLocalDnsQuery() {
+    TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::LaunchLocalDnsQuery], chnIdx: %d", m_index);
     for (UrlInfo& url : m_info.lstUrlInfo) {
         if (url.resolveType != kResolveLocalDns) continue;
         const std::vector<IPInfo> lines = GetKnownLines(url.url);
         if (lines.empty()) continue;
         url.AddLines(lines);
-        break;  // the others are for when this one fails
+        return true;  // the others are for when this one fails
     }
+    TV_LOG(ESYSLOG_WARNING, "[PublishChannel::LaunchLocalDnsQuery], No LocalDns Query!");
+    return false;
+}
+
+void PublishChannel::DoPublish() {
+    LaunchLocalDnsQuery();
     const std::string url = m_info.GetFirstUrl(), ultraUrl = m_info.GetFirstUltraUrl();
     TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::DoPublish] enter publishUrl: %s, ultraPublishUrl: %s",
            LogUrl(url).c_str(), LogUrl(ultraUrl).c_str());
@@ -175,8 +185,8 @@ void PublishChannel::SetPublishState(PublishChannelState state) {
 
 void PublishChannel::SetCustomPublishTarget(const std::string& url) {
     // Only the host: the path may be the key to the target.
-    TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::SetCustomPublishTarget], chnIdx: %d, host: %s",
-           m_index, GetBaseUrl(url).c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::SetCustomPublishTarget], chnIdx: %d, url: %s", m_index,
+           GetBaseUrl(url).c_str());
     m_customTarget = url;
 }
 
@@ -202,6 +212,8 @@ void PublishChannel::RepeatBegin(int seq) const {
 }
 
 void PublishChannel::HandleNetworkLost() {
+    TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::StopPublish], chnIdx: %d, state: %s", m_index,
+           LiveStateName(kStateTempBroken));
     AddPublishTaskEvent("WaitingNetworkRecover");
     ++m_info.veSeq;
     SetPublishState(PublishChannelState::WaitingNetworkRecover);
@@ -293,6 +305,8 @@ void PublishChannel::Cancel(int error, const std::string& reason) {
 }
 
 void PublishChannel::Logout() {
+    TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::Logout], chnIdx: %d, streamID: %s, publish state: %s",
+           m_index, LogUrl(m_request.streamID).c_str(), Name(m_state));
     if (!m_isOpen) return;
     GetDataCollector().SetTaskEvent(m_info.eventSeq, "StopPublish",
                                     {{"ReasonDesc", "LogoutChannel"}, {"state", Name(m_state)}});
@@ -300,13 +314,19 @@ void PublishChannel::Logout() {
 }
 
 void PublishChannel::End(int error, const std::string& reason) {
+    TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::StopVESendData], chnIdx: %d, state: %s, des: %s",
+           m_index, Name(m_state), reason.c_str());
     GetDataCollector().SetTaskFinished(m_info.eventSeq, error, reason);
+    TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::ReportPublishData], chnIdx: %d, state: %s", m_index,
+           Name(m_state));
     GetDataCollector().Upload(GetSetting().GetUserID(), m_channelID);
     SetPublishState(PublishChannelState::Ended);
     Reset();
 }
 
 void PublishChannel::Reset() {
+    TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::Reset] chnIdx: %d, publish state: %s", m_index,
+           Name(m_state));
     m_isOpen = false;
     m_addresses.Stop();
     m_info.Reset();

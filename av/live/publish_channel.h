@@ -13,6 +13,7 @@
 #include "av/dispatch/stream_info.h"
 #include "av/live/publish_retry.h"
 #include "av/live/stream_addresses.h"
+#include "base/names.h"
 #include "tivora/av_types.h"
 
 namespace VUMO::AV {
@@ -71,6 +72,8 @@ public:
     void SetCustomPublishTarget(const std::string& url);  // for the next publish
     void AddPublishTaskEvent(const char* name) const;
 
+    int GetChannelIndex() const override { return m_index; }
+    const char* GetStateName() const override { return PublishStateName(int(m_state)); }
     bool IsOpen() const { return m_isOpen; }
     const Request& GetRequest() const { return m_request; }
     uint32_t GetEventSeq() const { return m_info.eventSeq; }
@@ -83,6 +86,7 @@ private:
     bool CleanPublishState() override;
     void Resend(bool currentLine) override;
 
+    bool LaunchLocalDnsQuery();  // false: no host is known
     void DoPublish();
     void End(int error, const std::string& reason);
     void SetPublishState(PublishChannelState state);

@@ -10,6 +10,7 @@
 #include "base/names.h"
 #include "base/queue_runner.h"
 #include "base/task_io.h"
+#include "base/url.h"
 
 namespace VUMO::AV {
 namespace {
@@ -28,6 +29,10 @@ PublishFlow::PublishFlow(AnchorSession& anchor, Pinger& pinger, std::function<bo
 void PublishFlow::Init() {
     if (!m_slots.empty()) return;
     const auto stopped = [this](int index, int flag, const std::string& message, bool isLoggedIn) {
+        TV_LOG(ESYSLOG_NOTICE,
+               "[CVumoLiveShow::OnPublishStopCallback], chnIdx: %d, flag: %d, msg: %s, "
+               "needToLogout: %s",
+               index, flag, message.c_str(), BoolToString(isLoggedIn && index == kMainChannel));
         SetState(*m_slots[size_t(index)], PrePublishState::Ended);
         m_anchor.ForgetLogin(index);
         if (isLoggedIn && index == kMainChannel) m_anchor.AnchorLogout(flag, message);
@@ -37,7 +42,10 @@ void PublishFlow::Init() {
         .cleanPublishState = [this](auto& ip,
                                     uint32_t seq) { return m_anchor.CleanPublishState(ip, seq); },
         .canSwitchPublishLine = m_canSwitchLine};
-    for (int i = 0; i < kChannelCount; ++i) m_slots.push_back(std::make_unique<Slot>(i, callbacks));
+    for (int i = 0; i < kChannelCount; ++i) {
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::Init], PublishChannel idx: %d", i);
+        m_slots.push_back(std::make_unique<Slot>(i, callbacks));
+    }
     GetAVSignals().SpeedTestDidComplete.connect(this, &PublishFlow::HandleSpeedTestDidComplete);
 }
 
@@ -57,8 +65,9 @@ PublishFlow::Slot* PublishFlow::Find(int index) {
 }
 
 void PublishFlow::SetState(Slot& slot, PrePublishState state) {
-    TV_LOG(ESYSLOG_NOTICE, "KEY_PUBLISH [CVumoLiveShow::SetPrePublishState], state: %s",
-           PrePublishStateName(int(state)));
+    TV_LOG(ESYSLOG_NOTICE,
+           "KEY_PUBLISH [CVumoLiveShow::SetPrePublishState], chnIdx: %d, state: %s, stateCount: %d",
+           slot.channel.GetChannelIndex(), PrePublishStateName(int(state)), int(m_slots.size()));
     slot.state = state;
     if (state == PrePublishState::WaitingSpeedTest)
         slot.channel.AddPublishTaskEvent("SpeedTestBegin");
@@ -72,8 +81,19 @@ bool PublishFlow::IsPublishing() const {
 }
 
 StreamAddresses::Servers PublishFlow::GetKnownServers() const {
-    for (const auto& slot : m_slots)
-        if (auto servers = slot->channel.GetKnownServers(); !servers.ips.empty()) return servers;
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::GetSpeedUpIPCallback] enter");
+    for (const auto& slot : m_slots) {
+        auto servers = slot->channel.GetKnownServers();
+        if (servers.ips.empty()) continue;
+        TV_LOG(ESYSLOG_NOTICE,
+               "[CVumoLiveShow::GetSpeedUpIPCallback] got ultraIP, publishChnIdx: %d, ultraIP: %s, "
+               "ultraPort: %s, sizeOfServerIP: %d, sizeOfServerPort: %d",
+               slot->channel.GetChannelIndex(), servers.ips[0].c_str(),
+               servers.ports.empty() ? "" : servers.ports[0].c_str(), int(servers.ips.size()),
+               int(servers.ports.size()));
+        return servers;
+    }
+    TV_LOG(ESYSLOG_WARNING, "[CVumoLiveShow::GetSpeedUpIPCallback] No Available ultraIP");
     return {};
 }
 
@@ -81,8 +101,18 @@ StreamAddresses::Servers PublishFlow::GetKnownServers() const {
 
 bool PublishFlow::StartPublishing(const PublishChannel::Request& request, int index,
                                   const std::string& channelID) {
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::StartPublishInner], enter.");
     Slot* const slot = Find(index);
-    if (!slot) return false;
+    if (!slot) {
+        TV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::StartPublishInner], No Available PublishChannel");
+        return false;
+    }
+    TV_LOG(ESYSLOG_NOTICE,
+           "[PublishChannel::CheckIfNeedToPublish], chnIdx: %d, streamID: %s, force: %s, "
+           "publihsState: %s, publishSeq: %d",
+           index, LogUrl(request.streamID).c_str(),
+           BoolToString(slot->state == PrePublishState::StartingConnection),
+           slot->channel.GetStateName(), request.seq);
     // While the speed is measured the service knows nothing yet: the newer request counts.
     if (slot->channel.IsOpen() && slot->state != PrePublishState::WaitingSpeedTest) {
         const std::string reason = "duplicated publish request, current streamID: " +
@@ -105,7 +135,10 @@ bool PublishFlow::StartLogin(Slot& slot, int index) {
                         m_anchor.PretendToAnchorLogin(slot.channel.GetRequest().streamID, index));
     const bool isKnown =
         m_pinger.HasReported() || GetSetting().GetEffectivePublishInfoStrategy() != kStrategyLogin;
-    if (!isKnown) return StartSpeedTest(slot) || LogInAsAnchor(slot, {});
+    if (!isKnown) {
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::StartPublishing] start ping");
+        return StartSpeedTest(slot) || LogInAsAnchor(slot, {});
+    }
 
     // The next login learns of today's speed.
     std::vector<PingServerResult> results;
@@ -123,10 +156,15 @@ bool PublishFlow::StartSpeedTest(Slot& slot) {
     BASE::CVumoQueueRunner::PostDelayedTask(
         GetAVScope(),
         [this, alive = std::weak_ptr(m_alive), eventSeq = slot.channel.GetEventSeq()] {
-            if (alive.expired() || m_slots.empty() ||
-                m_slots[kMainChannel]->channel.GetEventSeq() != eventSeq)
+            if (alive.expired() || m_slots.empty()) return;
+            const Slot& slot = *m_slots[kMainChannel];
+            if (slot.channel.GetEventSeq() != eventSeq ||
+                slot.state != PrePublishState::WaitingSpeedTest) {
+                TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::StartPublishing] speed test done");
                 return;
-            HandleSpeedTestDidComplete(false, {});  // nothing, if it was done in time
+            }
+            TV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::StartPublishing] SPEED TEST TIMEOUT");
+            HandleSpeedTestDidComplete(false, {});
         },
         GetMainTask(), kSpeedTestMs);
     return true;
@@ -134,10 +172,11 @@ bool PublishFlow::StartSpeedTest(Slot& slot) {
 
 void PublishFlow::HandleSpeedTestDidComplete(bool success,
                                              const std::vector<PingServerResult>& results) {
-    if (m_slots.empty() || m_slots[kMainChannel]->state != PrePublishState::WaitingSpeedTest)
-        return;
-    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::HandleSpeedTestDidComplete] success: %s",
-           BoolToString(success));
+    if (m_slots.empty()) return;
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CVumoLiveShow::HandleSpeedTestDidComplete] success: %s, publish state: %s",
+           BoolToString(success), PrePublishStateName(int(m_slots[kMainChannel]->state.load())));
+    if (m_slots[kMainChannel]->state != PrePublishState::WaitingSpeedTest) return;
     Slot& slot = *m_slots[kMainChannel];
     slot.channel.AddPublishTaskEvent(success ? "SpeetTestEnd" : "Timeout");
     LogInAsAnchor(slot, results);
@@ -154,7 +193,9 @@ bool PublishFlow::Continue(Slot& slot, bool isSent) {
         SetState(slot, PrePublishState::StartingConnection);
         return true;
     }
-    TV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::StartPublishing], start AnchorLogin failed.");
+    const bool wasTested = slot.state == PrePublishState::WaitingSpeedTest;
+    TV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::%s], start AnchorLogin failed.",
+           wasTested ? "HandleSpeedTestDidComplete" : "StartPublishing");
     const PublishChannel::Request request = slot.channel.GetRequest();
     slot.channel.Cancel(kStateCreateStreamError, "anchor login failed");
     slot.channel.NotifyPublishState(kStateCreateStreamError, request.streamID, request.seq);
@@ -163,7 +204,11 @@ bool PublishFlow::Continue(Slot& slot, bool isSent) {
 
 void PublishFlow::HandleLogin(uint32_t error, const AnchorPublishInfo& publish, int index) {
     Slot* const slot = Find(index);
-    if (!slot || slot->state != PrePublishState::StartingConnection) return;
+    if (!slot || slot->state != PrePublishState::StartingConnection) {
+        TV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::OnLoginToPublishResult], state(%s) not match.",
+               slot ? PrePublishStateName(int(slot->state.load())) : "Error");
+        return;
+    }
     SetState(*slot, PrePublishState::Started);
     slot->channel.PublishStream(publish, error);
 }
@@ -175,12 +220,17 @@ void PublishFlow::HandleCleanPublishState(uint32_t publishSeq, uint32_t error) {
 }
 
 void PublishFlow::SetCustomPublishTarget(int index, const std::string& url) {
+    // Only the host: the path may be the key to the target.
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::SetCustomPublishTarget] idx: %d, url: %s", index,
+           GetBaseUrl(url).c_str());
     if (Slot* const slot = Find(index)) slot->channel.SetCustomPublishTarget(url);
 }
 
 // --- End ---
 
 bool PublishFlow::StopPublishing(int flag, const std::string& message, int index) {
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::StopPublishing], flag: %d, msg: %s, chnIdx: %d", flag,
+           message.c_str(), index);
     Slot* const slot = Find(index);
     if (slot) slot->channel.StopPublish(flag, message, kStateEnd);
     return slot != nullptr;
@@ -191,10 +241,12 @@ void PublishFlow::Logout() {
 }
 
 // The application may end everything when it hears of the first.
-void PublishFlow::HandleDisconnected() {
-    for (size_t i = 0; i < m_slots.size(); ++i)
-        if (m_slots[i]->channel.IsOpen())
-            m_slots[i]->channel.StopPublish(0, "", kStateLogicServerNetworkError);
+void PublishFlow::HandleDisconnected(const std::function<void(const char* state)>& tell) {
+    for (size_t i = 0; i < m_slots.size(); ++i) {
+        PublishChannel& channel = m_slots[i]->channel;
+        tell(channel.GetStateName());
+        if (channel.IsOpen()) channel.StopPublish(0, "", kStateLogicServerNetworkError);
+    }
 }
 
 }  // namespace VUMO::AV

@@ -29,8 +29,9 @@ public:
     bool StopPublishing(int flag, const std::string& message, int index);
     void SetCustomPublishTarget(int index, const std::string& url);
 
-    void Logout();              // ends all, silently
-    void HandleDisconnected();  // the service has lost the user
+    void Logout();  // ends all, silently
+    // The service has lost the user. `tell` gets the state of each publish before it ends.
+    void HandleDisconnected(const std::function<void(const char* state)>& tell);
     void HandleLogin(uint32_t error, const AnchorPublishInfo& publish, int index);
 
     void HandleCleanPublishState(uint32_t publishSeq, uint32_t error);

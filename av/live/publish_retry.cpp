@@ -33,8 +33,11 @@ void CPublishRetryStrategy::RetryPublish(bool currentLine) {
 
 void CPublishRetryStrategy::HandleNetTypeDidChange(int netType) {
     if (!m_delegate.IsSending()) return;
-    TV_LOG(ESYSLOG_NOTICE, "[CPublishRetryStrategy::HandleNetTypeDidChange] current type: %s",
-           NetTypeName(netType));
+    TV_LOG(
+        ESYSLOG_NOTICE,
+        "[CPublishRetryStrategy::HandleNetTypeDidChange], chnIdx: %d, publish state: %s, current "
+        "type: %s",
+        m_delegate.GetChannelIndex(), m_delegate.GetStateName(), NetTypeName(netType));
     if (netType == kNetNone) {
         TV_LOG(ESYSLOG_WARNING,
                "[CPublishRetryStrategy::HandleNetTypeDidChange] network is down, stop ve send");

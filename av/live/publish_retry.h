@@ -12,6 +12,8 @@ class CPublishRetryStrategy : public has_slots {
 public:
     class IPublishDelegate {
     public:
+        virtual int GetChannelIndex() const = 0;
+        virtual const char* GetStateName() const = 0;
         virtual bool IsSending() const = 0;  // or would, but for the network
         virtual void HandleNetworkLost() = 0;
         virtual void HandleNetworkRecovered() = 0;

@@ -17,7 +17,6 @@
 namespace VUMO::AV {
 namespace {
 
-constexpr char kTag[] = "StreamAddresses";
 constexpr char kUltraLine[] = "ultra_src";
 constexpr uint32_t kMaxWaitMs = 3000;
 
@@ -27,7 +26,10 @@ void StreamAddresses::Find(Search search, Found found) {
     m_search = std::move(search);
     const QueryPtr query = m_query = std::make_shared<Query>(Query{std::move(found)});
     LimitWait(query);
-    TakeKnownServers();
+    if (!TakeKnownServers()) {
+        const char* const kTag = Owner();
+        TV_LOG(ESYSLOG_WARNING, "[%s::LaunchDeprecatedDnsQuery], No Deprecated Query!", kTag);
+    }
     AskDispatch(query);
     if (m_search.isPull) AskHttpDns(query);
     LookUpHosts(query);
@@ -84,15 +86,35 @@ bool StreamAddresses::HasAddress() const {
     });
 }
 
-void StreamAddresses::TakeKnownServers() {
-    if (m_search.prefersDispatch || m_search.known.ips.empty()) return;
-    for (const UrlInfo& url : m_stream.lstUrlInfo)
-        if (!url.url.empty() && url.resolveType == kResolveDeprecated)
-            m_stream.UpdateLine(url.url, kUltraLine, m_search.known.ips, m_search.known.ports);
+bool StreamAddresses::TakeKnownServers() {
+    const char* const kTag = Owner();
+    TV_LOG(ESYSLOG_NOTICE, "[%s::LaunchDeprecatedDnsQuery], chnIdx: %d", kTag,
+           m_stream.channelIndex);
+    if (m_search.prefersDispatch || m_search.known.ips.empty()) return false;
+    bool isTaken = false;
+    for (const UrlInfo& url : m_stream.lstUrlInfo) {
+        if (url.url.empty() || url.resolveType != kResolveDeprecated) continue;
+        m_stream.UpdateLine(url.url, kUltraLine, m_search.known.ips, m_search.known.ports);
+        isTaken = true;
+    }
+    return isTaken;
+}
+
+StreamAddresses::QueryPtr StreamAddresses::FindAsker(const Ticket& ticket) const {
+    const QueryPtr query = ticket.query.lock();
+    if (query) return query;
+    const char* const kTag = Owner();
+    TV_LOG(ESYSLOG_WARNING,
+           "[%s::HandleDispatchDnsRsp] EventSeq or State Mismatch, eventSeq: %u, currentEventSeq: "
+           "%u, state: %s",
+           kTag, ticket.eventSeq, m_stream.eventSeq, m_search.stateName());
+    return nullptr;
 }
 
 // For one URL: its servers serve the others as well.
 bool StreamAddresses::AskDispatch(const QueryPtr& query) {
+    const char* const kTag = Owner();
+    TV_LOG(ESYSLOG_NOTICE, "[%s::LaunchDispatchDnsQuery], chnIdx: %d", kTag, m_stream.channelIndex);
     for (const UrlInfo& url : m_stream.lstUrlInfo) {
         const bool wants = url.resolveType == kResolveDispatch ||
                            (url.resolveType == kResolveDeprecated && m_search.prefersDispatch);
@@ -104,13 +126,22 @@ bool StreamAddresses::AskDispatch(const QueryPtr& query) {
                                             .protocol = url.protocol,
                                             .useCache = m_search.mayUseCache,
                                             .isPull = m_search.isPull};
-        const auto answer = [this, weak = std::weak_ptr(query), sourceUrl = url.url](
+        const auto answer = [this, ticket = MakeTicket(query), sourceUrl = url.url](
                                 int code, const auto& ips, const auto& ports) {
-            const QueryPtr query = weak.lock();
-            if (!query) return;
+            const char* const kTag = OwnerName(ticket.isPull);
+            if (ticket.owner.expired()) {
+                TV_LOG(ESYSLOG_WARNING,
+                       "[%s::HandleDispatchDnsRsp], %s channel destoryed, ignore dispatch rsp",
+                       kTag, ticket.isPull ? "play" : "publish");
+                return;
+            }
             TV_LOG(ESYSLOG_NOTICE,
-                   "[StreamAddresses::AskDispatch] chnIdx: %d, code: %d, servers: %u",
-                   m_stream.channelIndex, code, unsigned(ips.size()));
+                   "[%s::HandleDispatchDnsRsp], chnIdx: %d, errCode: %d, sizeOfIP: %u, "
+                   "sizeOfPort: %u, state: %s",
+                   kTag, m_stream.channelIndex, code, unsigned(ips.size()), unsigned(ports.size()),
+                   m_search.stateName());
+            const QueryPtr query = FindAsker(ticket);
+            if (!query) return;
             GetDataCollector().SetTaskEvent(m_search.eventSeq, "LMDispatchEnd",
                                             {{"result", BoolToString(code == 0)},
                                              {"PortCount", int(ports.size())},
@@ -123,33 +154,49 @@ bool StreamAddresses::AskDispatch(const QueryPtr& query) {
         ++query->awaited;
         return true;
     }
+    TV_LOG(ESYSLOG_WARNING, "[%s::LaunchDispatchDnsQuery], No Dispatch Query!", kTag);
     return false;
 }
 
 void StreamAddresses::AskHttpDns(const QueryPtr& query) {
+    static constexpr char kTag[] = "PlayChannel";  // publishes don't ask
     for (const UrlInfo& url : m_stream.lstUrlInfo) {
         if (url.resolveType != kResolveLocalDns || url.url.empty()) continue;
         const HttpDnsQueryInfo question{GetBaseUrl(url.url).str(), url.url};
-        const auto answer = [this, weak = std::weak_ptr(query), question](bool ok,
-                                                                          const auto& ips) {
-            const QueryPtr query = weak.lock();
-            if (!query) return;
-            TV_LOG(ESYSLOG_NOTICE, "[StreamAddresses::AskHttpDns] success: %s, ips: %u, domain: %s",
+        const auto answer = [this, ticket = MakeTicket(query), question](bool ok, const auto& ips) {
+            if (ticket.owner.expired()) {
+                TV_LOG(ESYSLOG_WARNING,
+                       "[PlayChannel::HandleHttpDnsRsp], play channel destoryed, ignore http dns "
+                       "rsp");
+                return;
+            }
+            TV_LOG(ESYSLOG_NOTICE,
+                   "[PlayChannel::HandleHttpDnsRsp] success: %s, ip count: %u, domain: %s",
                    BoolToString(ok), unsigned(ips.size()), question.domain.c_str());
+            const QueryPtr query = ticket.query.lock();
+            if (!query) return;
             m_stream.UpdateLine(question.streamUrl, "http_dns", ips, {});
-            if (--query->httpDnsAwaited == 0)
+            if (--query->httpDnsAwaited == 0) {
+                TV_LOG(ESYSLOG_NOTICE,
+                       "[PlayChannel::HandleHttpDnsRsp] going to start recv stream: %s, chnIdx: %d",
+                       m_stream.streamId.c_str(), m_stream.channelIndex);
                 GetDataCollector().SetTaskEvent(m_search.eventSeq, "HttpDnsEnd",
                                                 {{"ResultCount", int(ips.size())},
                                                  {"PlayUrl", question.streamUrl},
                                                  {"result", BoolToString(ok)}});
+            }
             CountAnswer(query);
         };
         if (!GetVumoDNS().LaunchHttpDnsQuery(question, answer)) continue;
+        TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::LaunchCdnHttpDnsQuery] launch http dns query for: %s",
+               LogUrl(url.url).c_str());
         ++query->awaited;
         ++query->httpDnsAwaited;
     }
-    if (query->httpDnsAwaited != 0)
-        GetDataCollector().SetTaskEvent(m_search.eventSeq, "HttpDnsBegin");
+    if (query->httpDnsAwaited == 0) return;
+    TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::LaunchCdnHttpDnsQuery] waiting http dns rsp: %u",
+           unsigned(query->httpDnsAwaited));
+    GetDataCollector().SetTaskEvent(m_search.eventSeq, "HttpDnsBegin");
 }
 
 // So that the walk over the URLs finds every host's addresses and never waits for them.

@@ -29,6 +29,8 @@ public:
         Servers known;
         std::string customPushUrl;  // the application's own publish target
         bool mayUseCache = true;    // the last answer of dispatch will do
+        // Of the owner, for the log.
+        std::function<const char*()> stateName = [] { return ""; };
     };
     using Found = std::function<void()>;
 
@@ -49,8 +51,22 @@ private:
         int httpDnsAwaited = 0;
     };
     using QueryPtr = std::shared_ptr<Query>;
+    // What an answer needs to find the way back.
+    struct Ticket {
+        std::weak_ptr<Query> query;
+        std::weak_ptr<char> owner;
+        uint32_t eventSeq;
+        bool isPull;
+    };
 
-    void TakeKnownServers();
+    const char* Owner() const { return OwnerName(m_search.isPull); }
+    static const char* OwnerName(bool isPull) { return isPull ? "PlayChannel" : "PublishChannel"; }
+    Ticket MakeTicket(const QueryPtr& query) const {
+        return {query, m_alive, m_search.eventSeq, m_search.isPull};
+    }
+    QueryPtr FindAsker(const Ticket& ticket) const;  // of dispatch; null: nobody waits any more
+
+    bool TakeKnownServers();
     bool AskDispatch(const QueryPtr& query);
     void AskHttpDns(const QueryPtr& query);
     void LookUpHosts(const QueryPtr& query);
@@ -63,6 +79,7 @@ private:
     StreamInfo& m_stream;
     Search m_search;
     QueryPtr m_query;  // null: nobody waits. Answers hold it weakly
+    const std::shared_ptr<char> m_alive = std::make_shared<char>();
 };
 
 }  // namespace VUMO::AV

@@ -6,6 +6,7 @@
 #include "av/live/live_show.h"
 #include "av/net/log_url.h"
 #include "av/settings/task_runner.h"
+#include "base/url.h"
 
 namespace VUMO::AV {
 namespace {
@@ -126,6 +127,8 @@ bool StreamOperations::StartPublish(const std::string& title, const std::string&
 
 bool StreamOperations::StopPublish(int flag, const std::string& msg, PublishChannelIndex index) {
     RunOnMainTask([=, this] {
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::StopPublish] flag: %d, msg: %s, chnIdx: %d", flag,
+               msg.c_str(), index);
         VerboseLog("stopPublish");
         m_show.Publishes().StopPublishing(flag, msg, index);
     });
@@ -133,7 +136,11 @@ bool StreamOperations::StopPublish(int flag, const std::string& msg, PublishChan
 }
 
 void StreamOperations::SetCustomPublishTarget(PublishChannelIndex index, const std::string& url) {
-    RunOnMainTask([=, this] { m_show.Publishes().SetCustomPublishTarget(index, url); });
+    RunOnMainTask([=, this] {
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetCustomPublishTarget] idx: %d, url: %s", index,
+               GetBaseUrl(url).c_str());
+        m_show.Publishes().SetCustomPublishTarget(index, url);
+    });
 }
 
 bool StreamOperations::UpdateStreamMixConfig(const std::vector<MixInputStreamConfig>&) {

@@ -7,3 +7,7 @@
 inline std::string LogUrl(std::string_view url) {
     return std::string(url.substr(0, url.find('?')));
 }
+// The query alone: only whether there is one.
+inline const char* LogParams(std::string_view params) {
+    return params.empty() ? "" : "***";
+}
