@@ -11,6 +11,7 @@
 #include "av/settings/task_runner.h"
 #include "av_application.h"
 #include "fake_engine.h"
+#include "kernel/module/datacollector/data_collector.h"
 
 using namespace VUMO::AV;
 using namespace std::chrono_literals;
@@ -294,6 +295,8 @@ TEST_F(AvObject, AsksDispatchAgainAfterItsServersHaveFailed) {
 
 TEST_F(AvObject, TellsTheServiceWhatIsPlayedOverItsOwnTransport) {
     StartApplication();
+    GetDataCollector().speedLogParams.playRate = 1;
+    EXPECT_TRUE(GetDataCollector().GetSpeedLogger().NeedReportPlayQuality()) << "few users";
     app->service.live.SetStreams({{.alias = "u", .rtmpUrls = {"rtmp://127.0.0.1/avertp/u"}},
                                   {.alias = "b", .rtmpUrls = {"rtmp://127.0.0.1/l/b"}}});
     PlayStream("u", 0, nullptr);
