@@ -108,6 +108,12 @@ int CNetSrcProxy::ActivateVideo(bool active, int layer) {
     return m_source ? m_source->ActivateStream(CNetSource::kVideo, active, layer) : 0;
 }
 
+int CNetSrcProxy::RequestVideo(bool active) {
+    if (active && !m_videoActive) return 0;
+    return m_source ? m_source->ActivateStream(CNetSource::kVideo, active, CNetSource::kSameLayer)
+                    : -1;
+}
+
 int CNetSrcProxy::GetPlayStatus(NetSourceReport& report, const DecodedVideoInfo& decoded) {
     return m_source ? m_source->GetPlayStatus(report, decoded) : -1;
 }

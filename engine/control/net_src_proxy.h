@@ -49,6 +49,10 @@ public:
     int ActivateAudio(bool active);
     int ActivateVideo(bool active, int layer);
 
+    // The same for the current play alone, whose layer stays. Does nothing when video is wanted but
+    // switched off here. -1 without a source.
+    int RequestVideo(bool active);
+
     // -1 without a source.
     int GetPlayStatus(NetSourceReport& report, const DecodedVideoInfo& decoded);
     SourceType GetSourceType() const { return m_source ? m_source->Type() : SourceType::kNone; }

@@ -65,6 +65,7 @@ public:
     virtual int Stop() = 0;
 
     // Switches reception of a medium. "layer" is -1 for audio and when any will do.
+    static constexpr int kSameLayer = -2;
     virtual int ActivateStream(Medium /*medium*/, bool /*active*/, int /*layer*/) { return 0; }
     // Returns when the frames that have arrived until now were handed on.
     virtual void DeliverNow() {}
