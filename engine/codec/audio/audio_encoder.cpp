@@ -96,7 +96,9 @@ void CAudioEncoder::EncodeBuffered(const MediaFrame& input, int64_t dts, bool di
         if (m_hangoverLeft > 0) {
             --m_hangoverLeft;
             m_silence.assign(frameSize, 0);
+            m_isPause = true;
             EncodeOne(input, m_silence.data(), {dts, 0, true});
+            m_isPause = false;
         }
         MediaFrame silent;
         static_cast<MediaFrameHeader&>(silent) = input;

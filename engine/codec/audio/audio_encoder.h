@@ -78,6 +78,7 @@ protected:
     int m_bitrate;
     int m_frameSamples = 0;  // per channel
     int m_leadSamples = 0;   // by which the first encoded frame begins before the first input
+    bool m_isPause = false;  // what is encoded now is only to keep the codec going
     int m_hangover = 1;      // silent frames that are still encoded after a voiced one
 
 private:

@@ -50,7 +50,9 @@ bool CEvsEncoder::EncodeFrame(const int16_t* pcm, std::span<const uint8_t>* enco
     const int result =
         evs_adapter_encode_frame(m_encoder.get(), pcm, m_frameSamples, m_encoded.data(), &bytes);
     if (result != 0) {
-        LogError("[Error] CEVSEncoder -- encode error: 0x%x.\n", unsigned(result));
+        LogError(m_isPause ? "[Error] CEVSEncoder -- vad error: 0x%x.\n"
+                           : "[Error] CEVSEncoder -- encode error: 0x%x.\n",
+                 unsigned(result));
         return false;
     }
     *encoded = {m_encoded.data(), size_t(bytes)};

@@ -68,8 +68,10 @@ int COpusDecoder::Decode(const uint8_t* packet, int size, int16_t* pcm, int* byt
     if (!m_decoder || !packet || size <= 0 || RoomInSamples(*bytes) <= 0) return Fail(bytes);
     const int samples =
         opus_decode(m_decoder.get(), packet, size, pcm, std::min(RoomInSamples(*bytes), 5760), 0);
-    if (samples > 0) return Finish(samples, bytes, info);
-    LogError("[Error] OpusDecoder --  decode failed: %d\n", samples);
+    const bool isFirstFailure = samples <= 0 && !m_failed;
+    m_failed = samples <= 0;
+    if (!m_failed) return Finish(samples, bytes, info);
+    if (isFirstFailure) LogError("[Error] OpusDecoder --  decode failed: %d\n", samples);
     return Fail(bytes);
 }
 
@@ -91,7 +93,8 @@ int COpusDecoder::RecoverLostPacket(const uint8_t* next, int size, int, int16_t*
     if (RoomInSamples(*bytes) < wanted) return Fail(bytes);
     const int samples = opus_decode(m_decoder.get(), next, size, pcm, wanted, 1);
     if (samples > 0) return Finish(samples, bytes, info);
-    LogError("[Error] OpusDecoder --  RecoverLostPacket failed: %d\n", samples);
+    if (!m_failed) LogError("[Error] OpusDecoder --  RecoverLostPacket failed: %d\n", samples);
+    m_failed = true;
     return Fail(bytes);
 }
 

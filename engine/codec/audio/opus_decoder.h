@@ -30,6 +30,7 @@ private:
 
     int m_sampleRate;
     int m_channels;
+    bool m_failed = false;  // the last packet; one line is logged for a row of failures
     std::unique_ptr<OpusDecoder, Deleter> m_decoder;
 };
 

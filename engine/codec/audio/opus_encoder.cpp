@@ -56,7 +56,9 @@ bool COpusEncoder::EncodeFrame(const int16_t* pcm, std::span<const uint8_t>* enc
     const int bytes = opus_encode(m_encoder.get(), pcm, m_frameSamples, m_encoded.data(),
                                   opus_int32(m_encoded.size()));
     if (bytes <= 0) {
-        LogError("[Error] COpusEncoder -- encode error: 0x%x.\n", unsigned(bytes));
+        LogError(m_isPause ? "[Error] COpusEncoder -- vad error: 0x%x.\n"
+                           : "[Error] COpusEncoder -- encode error: 0x%x.\n",
+                 unsigned(bytes));
         return false;
     }
     *encoded = {m_encoded.data(), size_t(bytes)};

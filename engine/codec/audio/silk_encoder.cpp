@@ -35,7 +35,9 @@ bool CSilkEncoder::EncodeFrame(const int16_t* pcm, std::span<const uint8_t>* enc
     const int bytes =
         m_kit->Encode(pcm, m_frameSamples, m_bitrate, m_encoded.data(), int(m_encoded.size()));
     if (bytes <= 0) {
-        LogError("[Error] SilkEncoder -- encode error: 0x%x.\n", unsigned(bytes));
+        LogError(m_isPause ? "[Error] CSILKEncoder -- vad error: 0x%x.\n"
+                           : "[Error] SilkEncoder -- encode error: 0x%x.\n",
+                 unsigned(bytes));
         return false;
     }
     *encoded = {m_encoded.data(), size_t(bytes)};

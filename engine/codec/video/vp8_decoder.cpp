@@ -31,35 +31,10 @@ bool CVDecVP8Sync::Init() {
 }
 
 void CVDecVP8Sync::Decode(const MediaFrame& frame, const DecodedFrameCallback& onPicture) {
-    const uint8_t* data = frame.planes[0].data;
-    const auto length = static_cast<unsigned>(frame.planes[0].length);
-    if (!m_open || length == 0) return;
-    const bool isKey = (data[0] & 1) == 0;
-    if (m_waitForKeyFrame && !isKey) {
-        LogError("[ERROR] vp8_decoder -- decode, frame no keyframe\n");
-        return;
-    }
-    vpx_codec_stream_info_t info{.sz = sizeof info};
-    vpx_codec_err_t error = VPX_CODEC_OK;
-    if (isKey) {
-        error = vpx_codec_peek_stream_info(vpx_codec_vp8_dx(), data, length, &info);
-        if (int64_t{info.w} * info.h > kMaxDecodedPixels) error = VPX_CODEC_UNSUP_BITSTREAM;
-    }
-    if (error == VPX_CODEC_OK)
-        error = vpx_codec_decode(&m_context, data, length, nullptr, kRealTime);
-    if (error != VPX_CODEC_OK) {
-        LogError("[ERROR] vp8_decoder -- decode failed: %s, %d, len: %u\n",
-                 vpx_codec_err_to_string(error), data[0] & 1, length);
-        return;
-    }
-    m_waitForKeyFrame = false;
-
-    vpx_codec_iter_t iterator = nullptr;
-    const vpx_image_t* image = vpx_codec_get_frame(&m_context, &iterator);
-    if (!image) {
-        LogError("[ERROR] vp8_decoder -- decode, get frame failed\n");
-        return;
-    }
+    if (!m_open || frame.planes[0].length <= 0) return;
+    const vpx_image_t* image = DecodeImage(frame);
+    m_failed = !image;
+    if (!image) return;
     const int width = static_cast<int>(image->d_w) & ~1;
     const int height = static_cast<int>(image->d_h) & ~1;
     if (AllocPicture(m_picture, kPictureI420, width, height) != 0) return;
@@ -70,6 +45,36 @@ void CVDecVP8Sync::Decode(const MediaFrame& frame, const DecodedFrameCallback& o
                      width, height);
     onPicture(m_picture);
     m_picture.Reset();
+}
+
+const vpx_image_t* CVDecVP8Sync::DecodeImage(const MediaFrame& frame) {
+    const uint8_t* data = frame.planes[0].data;
+    const auto length = static_cast<unsigned>(frame.planes[0].length);
+    const bool isKey = (data[0] & 1) == 0;
+    if (m_waitForKeyFrame && !isKey) {
+        if (!m_failed) LogError("[ERROR] vp8_decoder -- decode, frame no keyframe\n");
+        return nullptr;
+    }
+    vpx_codec_stream_info_t info{.sz = sizeof info};
+    vpx_codec_err_t error = VPX_CODEC_OK;
+    if (isKey) {
+        error = vpx_codec_peek_stream_info(vpx_codec_vp8_dx(), data, length, &info);
+        if (int64_t{info.w} * info.h > kMaxDecodedPixels) error = VPX_CODEC_UNSUP_BITSTREAM;
+    }
+    if (error == VPX_CODEC_OK)
+        error = vpx_codec_decode(&m_context, data, length, nullptr, kRealTime);
+    if (error != VPX_CODEC_OK) {
+        if (!m_failed)
+            LogError("[ERROR] vp8_decoder -- decode failed: %s, %d, len: %u\n",
+                     vpx_codec_err_to_string(error), data[0] & 1, length);
+        return nullptr;
+    }
+    m_waitForKeyFrame = false;
+
+    vpx_codec_iter_t iterator = nullptr;
+    const vpx_image_t* image = vpx_codec_get_frame(&m_context, &iterator);
+    if (!image && !m_failed) LogError("[ERROR] vp8_decoder -- decode, get frame failed\n");
+    return image;
 }
 
 }  // namespace AVE

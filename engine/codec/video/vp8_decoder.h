@@ -18,9 +18,13 @@ public:
     void Decode(const MediaFrame& frame, const DecodedFrameCallback& onPicture) override;
 
 private:
+    // Null, after logging: nothing to show.
+    const vpx_image_t* DecodeImage(const MediaFrame& frame);
+
     vpx_codec_ctx_t m_context{};
     bool m_open = false;
     bool m_waitForKeyFrame = true;
+    bool m_failed = false;  // the last frame; one line is logged for a row of failures
     MediaFrame m_picture;
 };
 
