@@ -48,6 +48,8 @@ constexpr PictureConversion kConversions[] = {
     {kPictureI420, kPictureNv12, Run<libyuv::I420ToNV12, 3, 2>},
     {kPictureI420, kPictureNv21, Run<libyuv::I420ToNV21, 3, 2>},
     {kPictureRgb24, kPictureI420, Run<libyuv::RGB24ToI420, 1, 3>},
+    // libyuv's RAW is R, G, B: so this one turns the order round.
+    {kPictureRgb24, kPictureAbgr, Run<libyuv::RAWToARGB, 1, 1>},
     {kPictureArgb, kPictureI420, Run<libyuv::ARGBToI420, 1, 3>},
     {kPictureArgb, kPictureArgb, Run<libyuv::ARGBCopy, 1, 1>},
     {kPictureArgb, kPictureAbgr, Run<libyuv::ARGBToABGR, 1, 1>},

@@ -34,7 +34,7 @@ bool COpenH264Enc::OpenLibrary() {
     param.bEnableSceneChangeDetect = false;
     if (m_params.rateControl == RateControl::kAverageBitrate) {
         param.iRCMode = RC_BITRATE_MODE;
-    } else {
+    } else if (m_params.rateControl == RateControl::kConstantQuality) {
         param.iRCMode = RC_QUALITY_MODE;
         param.iComplexityMode = MEDIUM_COMPLEXITY;
         param.iMinQp = m_params.quality;
@@ -77,8 +77,7 @@ bool COpenH264Enc::ApplyParams() {
            m_encoder->SetOption(ENCODER_OPTION_IDR_INTERVAL, &interval) == cmResultSuccess;
 }
 
-bool COpenH264Enc::EncodePicture(const I420Picture& picture, bool forceKeyFrame,
-                                 EncodedFrame* out) {
+bool COpenH264Enc::EncodePicture(const YuvPicture& picture, bool forceKeyFrame, EncodedFrame* out) {
     if (forceKeyFrame) m_encoder->ForceIntraFrame(true);
     SSourcePicture in{};
     in.iColorFormat = videoFormatI420;

@@ -18,7 +18,7 @@ private:
 
     bool OpenLibrary() override;
     bool ApplyParams() override;
-    bool EncodePicture(const I420Picture& picture, bool forceKeyFrame, EncodedFrame* out) override;
+    bool EncodePicture(const YuvPicture& picture, bool forceKeyFrame, EncodedFrame* out) override;
 
     std::unique_ptr<ISVCEncoder, Closer> m_encoder;
     std::vector<uint8_t> m_payload;

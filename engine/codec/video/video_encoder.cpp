@@ -30,7 +30,7 @@ int VideoEncoder::Open(const MediaFormat& pictures, const VideoEncodeParams& par
     m_params = params;
     m_width = pictures.width & ~1;
     m_height = pictures.height & ~1;
-    if (pictures.codec != kPictureI420) {
+    if (!Takes(pictures.codec)) {
         m_converted.blockPool = CDataBlockPool::Create();
         if (AllocPicture(m_converted, kPictureI420, pictures.width, pictures.height) != 0 ||
             m_converter.Config(pictures, m_converted.format) != 0) {
@@ -61,13 +61,13 @@ int VideoEncoder::Encode(const MediaFrame& picture, bool forceKeyFrame,
     const bool otherSize =
         picture.format.width != m_format.width || picture.format.height != m_format.height;
     if ((picture.flags & kFrameFormat) && otherSize) return -1;  // its format is still to come
-    const bool convert = m_format.codec != kPictureI420;
+    const bool convert = !Takes(m_format.codec);
     if (convert && m_converter.Convert(picture, m_converted) != 0) return -1;
     const MediaFrame& source = convert ? m_converted : picture;
     const int32_t* strides = convert ? m_converted.format.strides : m_format.strides;
-    const I420Picture input{{source.planes[0].data, source.planes[1].data, source.planes[2].data},
-                            {strides[0], strides[1], strides[2]},
-                            picture.dts};
+    const YuvPicture input{{source.planes[0].data, source.planes[1].data, source.planes[2].data},
+                           {strides[0], strides[1], strides[2]},
+                           picture.dts};
     EncodedFrame frame{.time = picture.dts};
     if (!EncodePicture(input, forceKeyFrame, &frame)) return -1;
     if (!frame.payload.empty()) onFrame(frame);

@@ -11,7 +11,8 @@
 
 namespace AVE {
 
-enum class RateControl { kAverageBitrate = 0, kConstantQuality = 1 };
+// kLibraryDefault is OpenH264's own way; the others take it as constant quality.
+enum class RateControl { kAverageBitrate = 0, kConstantQuality = 1, kLibraryDefault = 2 };
 
 struct VideoEncodeParams {
     int32_t bitrate = 600000;  // bit/s
@@ -54,19 +55,21 @@ public:
     const VideoEncodeParams& Params() const { return m_params; }
 
 protected:
-    struct I420Picture {
+    struct YuvPicture {
         std::array<uint8_t*, 3> planes;
         std::array<int32_t, 3> strides;
         int64_t time;  // 100 ns
     };
 
+    // Whether the library takes pictures of this format as they are. Others are converted to I420.
+    virtual bool Takes(int32_t codec) const { return codec == kPictureI420; }
     // Opens the library, or opens it anew, for m_params, m_width and m_height. False: what was
     // open stays.
     virtual bool OpenLibrary() = 0;
     // Gives m_params to the library.
     virtual bool ApplyParams() { return OpenLibrary(); }
     // False: lost. An empty payload: the library left the picture out.
-    virtual bool EncodePicture(const I420Picture& picture, bool forceKeyFrame,
+    virtual bool EncodePicture(const YuvPicture& picture, bool forceKeyFrame,
                                EncodedFrame* out) = 0;
 
     // At most this many pictures from one key frame to the next.
@@ -75,11 +78,11 @@ protected:
     VideoEncodeParams m_params;
     int m_width = 0;
     int m_height = 0;
+    MediaFormat m_format;  // of the pictures
 
 private:
     CColorSpaceConverter m_converter;
     MediaFrame m_converted;
-    MediaFormat m_format;  // of the pictures
     bool m_open = false;
 };
 

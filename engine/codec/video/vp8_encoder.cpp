@@ -11,6 +11,10 @@ constexpr int kTimeBase = 90000;
 
 }  // namespace
 
+CVP8EncSync::CVP8EncSync() {
+    LogWithLevel(3, "[DEBUG] vp8_encoder -- create\n");
+}
+
 CVP8EncSync::~CVP8EncSync() {
     if (m_open) vpx_codec_destroy(&m_context);
 }
@@ -65,7 +69,7 @@ bool CVP8EncSync::ApplyParams() {
     return false;
 }
 
-bool CVP8EncSync::EncodePicture(const I420Picture& picture, bool forceKeyFrame, EncodedFrame* out) {
+bool CVP8EncSync::EncodePicture(const YuvPicture& picture, bool forceKeyFrame, EncodedFrame* out) {
     vpx_image_t image;
     vpx_img_wrap(&image, VPX_IMG_FMT_I420, static_cast<unsigned>(m_width),
                  static_cast<unsigned>(m_height), 1, picture.planes[0]);

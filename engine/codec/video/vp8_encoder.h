@@ -10,12 +10,13 @@ namespace AVE {
 // again. There is no constant quality.
 class CVP8EncSync : public VideoEncoder {
 public:
+    CVP8EncSync();
     ~CVP8EncSync() override;
 
 private:
     bool OpenLibrary() override;
     bool ApplyParams() override;
-    bool EncodePicture(const I420Picture& picture, bool forceKeyFrame, EncodedFrame* out) override;
+    bool EncodePicture(const YuvPicture& picture, bool forceKeyFrame, EncodedFrame* out) override;
 
     vpx_codec_ctx_t m_context{};
     vpx_codec_enc_cfg_t m_config{};

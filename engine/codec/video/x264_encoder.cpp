@@ -47,7 +47,7 @@ bool CXAvcEnc::OpenLibrary() {
     return true;
 }
 
-bool CXAvcEnc::EncodePicture(const I420Picture& picture, bool forceKeyFrame, EncodedFrame* out) {
+bool CXAvcEnc::EncodePicture(const YuvPicture& picture, bool forceKeyFrame, EncodedFrame* out) {
     x264_picture_t in;
     x264_picture_init(&in);
     in.i_type = forceKeyFrame ? X264_TYPE_IDR : X264_TYPE_AUTO;

@@ -17,7 +17,7 @@ private:
     };
 
     bool OpenLibrary() override;
-    bool EncodePicture(const I420Picture& picture, bool forceKeyFrame, EncodedFrame* out) override;
+    bool EncodePicture(const YuvPicture& picture, bool forceKeyFrame, EncodedFrame* out) override;
 
     std::unique_ptr<x264_t, Closer> m_encoder;
     int64_t m_pictures = 0;

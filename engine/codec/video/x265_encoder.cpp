@@ -15,6 +15,13 @@ void CX265Enc::ParamFreer::operator()(x265_param* param) const {
     x265_param_free(param);
 }
 
+CX265Enc::CX265Enc() {
+    Log("[INFO] venc -- CX265Enc::CX265Enc [%p]\n", static_cast<void*>(this));
+}
+CX265Enc::~CX265Enc() {
+    Log("[INFO] venc -- CX265Enc::~CX265Enc [%p]\n", static_cast<void*>(this));
+}
+
 bool CX265Enc::OpenLibrary() {
     const int side = std::min(m_width, m_height);
     if (side < 16) {
@@ -37,7 +44,8 @@ bool CX265Enc::OpenLibrary() {
     param->numaPools = "none";
     param->sourceWidth = m_width;
     param->sourceHeight = m_height;
-    param->internalCsp = X265_CSP_I420;
+    const bool is422 = m_format.codec == kPictureI422;
+    param->internalCsp = is422 ? X265_CSP_I422 : X265_CSP_I420;
     param->maxCUSize = side >= 64 ? 64 : side >= 32 ? 32 : 16;
     param->fpsNum = static_cast<uint32_t>(m_params.fps);
     param->fpsDenom = 1;
@@ -60,7 +68,7 @@ bool CX265Enc::OpenLibrary() {
         param->rc.rateControlMode = X265_RC_CRF;
         param->rc.vbvBufferSize = kbits / 2;
     }
-    if (x265_param_apply_profile(param.get(), "main") != 0) return false;
+    if (x265_param_apply_profile(param.get(), is422 ? "main422-10" : "main") != 0) return false;
 
     x265_encoder* encoder = x265_encoder_open(param.get());
     if (!encoder) {
@@ -74,8 +82,7 @@ bool CX265Enc::OpenLibrary() {
     return true;
 }
 
-bool CX265Enc::EncodePicture(const I420Picture& picture, bool /*forceKeyFrame*/,
-                             EncodedFrame* out) {
+bool CX265Enc::EncodePicture(const YuvPicture& picture, bool /*forceKeyFrame*/, EncodedFrame* out) {
     if (m_failed) {
         Log("[ERROR] sw venc -- encode error [%p]\n", static_cast<void*>(this));
         return false;
@@ -83,7 +90,7 @@ bool CX265Enc::EncodePicture(const I420Picture& picture, bool /*forceKeyFrame*/,
     x265_picture in;
     x265_picture_init(m_libraryParams.get(), &in);
     in.pts = m_pictures++;
-    in.colorSpace = X265_CSP_I420;
+    in.colorSpace = m_libraryParams->internalCsp;
     std::ranges::copy(picture.planes, in.planes);
     std::ranges::copy(picture.strides, in.stride);
 

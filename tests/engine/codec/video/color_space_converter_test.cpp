@@ -56,6 +56,16 @@ TEST(ColorSpaceConverter, ColorsSurviveEachFormat) {
     }
 }
 
+TEST(ColorSpaceConverter, Rgb24TurnsItsOrderForAbgr) {
+    MediaFrame rgb = EmptyPicture(kPictureRgb24, 35, 17);
+    MediaFrame abgr = EmptyPicture(kPictureAbgr, 35, 17);
+    MediaFrame back = EmptyPicture(kPictureI420, 35, 17);
+    ASSERT_EQ(Convert(MakePicture(35, 17, kRed), rgb), 0);
+    ASSERT_EQ(Convert(rgb, abgr), 0);
+    ASSERT_EQ(Convert(abgr, back), 0);
+    EXPECT_TRUE(Near(PixelAt(back, 34, 16), kRed)) << PixelAt(back, 34, 16);
+}
+
 TEST(ColorSpaceConverter, RefusesWhatItCannotConvert) {
     CColorSpaceConverter converter;
     MediaFrame red = MakePicture(32, 16, kRed);

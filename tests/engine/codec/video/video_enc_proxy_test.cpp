@@ -91,6 +91,40 @@ TEST_F(VideoEncProxy, SettingsReachTheNextPicture) {
     EXPECT_EQ(encoder.SetKeyFrameInterval(3), -1);
 }
 
+TEST_F(VideoEncProxy, EveryRateControlGivesPictures) {
+    for (const auto type : {VideoEncoder::kX264, VideoEncoder::kOpenH264, VideoEncoder::kX265})
+        for (const auto mode : {RateControl::kConstantQuality, RateControl::kLibraryDefault}) {
+            SCOPED_TRACE(std::to_string(type) + " " + std::to_string(int(mode)));
+            sink = {};
+            encoder.SetEncoderType(type);
+            encoder.SetRateControl(mode, 30);
+            input.Send(MakePicture(320, 180, kBlack).format);
+            SendPictures(5);
+            EXPECT_EQ(sink.frames.size(), 5u);
+            input.SendCommand(ModuleCommand::kEndOfStream);
+        }
+}
+
+TEST(VideoEncoder, H265TakesTheFullColourOf422) {
+    MediaFrame picture(CDataBlockPool::Create());
+    ASSERT_EQ(AllocPicture(picture, kPictureI422, 320, 180), 0);
+    for (int plane = 0; plane < 3; ++plane)
+        std::memset(picture.planes[plane].data, 128, size_t(picture.planes[plane].length));
+    const auto encoder = VideoEncoder::Create(VideoEncoder::kX265);
+    ASSERT_EQ(encoder->Open(picture.format, {}), 0);
+    std::vector<uint8_t> payload;
+    EXPECT_EQ(encoder->Encode(picture, false,
+                              [&](const EncodedFrame& frame) {
+                                  payload.assign(frame.payload.begin(), frame.payload.end());
+                              }),
+              0);
+    // The profile stands in the SPS, the second unit: 4 has formats beyond 4:2:0.
+    std::vector<std::span<const uint8_t>> units;
+    for (const auto nalu : NalUnits(payload.data(), payload.size())) units.push_back(nalu);
+    ASSERT_EQ(units.size(), 4u);
+    EXPECT_EQ(units[1][3] & 0x1F, 4);
+}
+
 TEST_F(VideoEncProxy, PicturesNeedAFormatThatCanBeEncoded) {
     MediaFrame picture = MakePicture(320, 180, kBlack);
     EXPECT_EQ(input.Send(picture), -1);
