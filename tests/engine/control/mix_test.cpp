@@ -63,6 +63,16 @@ TEST_F(EngineTest, MixesStreamsOfEveryKindIntoOneFile) {
         feeds.push_back(server.Publish(server.Dir().File("www/" + std::string(input.name) + ".flv"),
                                        input.name));
     ASSERT_TRUE(m_receiver.WaitFor([&] { return m_receiver.sizes.size() == 4; }));
+    // Pictures that were switched off come back.
+    for (const bool on : {false, true}) {
+        EXPECT_EQ(m_engine->ActivateVideoPlayStream(0, on, -1), 0);
+        PlayOutStatus status{.width = !on};
+        for (int i = 0; i < 300 && (status.width > 0) != on; ++i) {
+            std::this_thread::sleep_for(10ms);
+            m_engine->GetPlayOutStatus(0, &status);
+        }
+        EXPECT_EQ(status.width, on ? 640 : 0);
+    }
     const auto path = server.Dir().File("mix.mp4"), single = server.Dir().File("single.flv");
     EXPECT_EQ(m_engine->StartRecord(kMixedChannel,
                                     {.path = path, .attachMp3 = true, .soundLevels = true}),

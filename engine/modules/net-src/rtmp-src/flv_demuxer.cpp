@@ -70,7 +70,11 @@ bool CFlvDemuxer::SetActive(CNetSource::Medium medium, bool active) {
 
 // Handles a pending end of stream. False: the medium is switched off.
 bool CFlvDemuxer::Begin(Output& output) {
-    if (output.endPending.exchange(false)) output.pin.SendCommand(ModuleCommand::kEndOfStream);
+    if (output.endPending.exchange(false)) {
+        output.pin.SendCommand(ModuleCommand::kEndOfStream);
+        // The decoder forgets its parameter sets, which servers send once.
+        if (&output == &m_video) m_videoConfigPending = true;
+    }
     return output.active;
 }
 

@@ -181,7 +181,7 @@ TEST_F(FlvDemuxer, TimeGoesOnAcrossTheWrapOfItsField) {
     }
 }
 
-TEST_F(FlvDemuxer, SwitchingOffAndOnEndsTheStreamOnce) {
+TEST_F(FlvDemuxer, SwitchingOffAndOnEndsTheStreamOnceAndBeginsItAnew) {
     Header(7, kAvcRecord);
     const Bytes frame{0x27, 1, 0, 0, 0, 0, 0, 0, 1, 0x41};
     Video(frame, 0);
@@ -190,11 +190,12 @@ TEST_F(FlvDemuxer, SwitchingOffAndOnEndsTheStreamOnce) {
     EXPECT_TRUE(demuxer.SetActive(CNetSource::kVideo, true));
     Video(frame, 40);
     EXPECT_EQ(sink.TakeEvents(), "video:end ");
-    EXPECT_EQ(sink.Frames().size(), 3u);
+    ASSERT_EQ(sink.Frames().size(), 4u);
+    EXPECT_TRUE(sink.Frames()[2].flags & kFrameConfig) << "the decoder behind is a new one";
 
     demuxer.SetActive(CNetSource::kVideo, false);
     Video(frame, 80);
-    EXPECT_EQ(sink.Frames().size(), 3u);
+    EXPECT_EQ(sink.Frames().size(), 4u);
 
     // Nothing to end while nothing plays.
     sink.TakeEvents();
