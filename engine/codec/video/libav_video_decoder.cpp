@@ -6,6 +6,7 @@ extern "C" {
 
 #include <algorithm>
 
+#include "engine/codec/video/picture_limit.h"
 #include "engine/framework/log.h"
 #include "engine/video/picture.h"
 

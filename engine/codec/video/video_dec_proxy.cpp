@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/codec/video/picture_limit.h"
 #include "engine/framework/engine_config.h"
 #include "engine/framework/log.h"
 #include "engine/framework/tick_ms.h"
@@ -169,11 +170,12 @@ bool CVideoDecProxy::TakeNalUnits(const MediaFrame& frame, bool h265) {
     int64_t size = frame.planes[0].length;
     const uint8_t* unit;
     int64_t unitSize;
-    bool hasPicture = false;
+    bool hasPicture = false, isRefused = false;
     while (NextNalUnit(&data, &size, &unit, &unitSize)) {
         if (unitSize <= 2) continue;
         const std::span nalu(unit, size_t(unitSize));
         if (nalu[0] & 0x80) return false;  // no NAL unit: the frame is damaged
+        isRefused |= AnnouncesRefusedSize(nalu, h265);
         const bool isPicture =
             h265 ? H265NaluType(nalu) != kH265NaluPrefixSei
                  : H264NaluType(nalu) != kH264NaluSei && H264NaluType(nalu) < kH264NaluCustom;
@@ -182,7 +184,9 @@ bool CVideoDecProxy::TakeNalUnits(const MediaFrame& frame, bool h265) {
         else if (m_onSideInfo && IsSideInfo(nalu, h265))
             SendSideInfo(frame, nalu);
     }
-    return hasPicture && !(frame.flags & kFrameSideInfo);
+    if (isRefused && !std::exchange(m_toldRefusal, true))
+        LogError("[ERROR] vdec -- pictures too large to be decoded, channel index:%d\n", m_channel);
+    return hasPicture && !isRefused && !(frame.flags & kFrameSideInfo);
 }
 
 void CVideoDecProxy::SendSideInfo(const MediaFrame& frame, std::span<const uint8_t> nalu) {

@@ -99,6 +99,7 @@ private:
     // Of "vdec".
     int32_t m_codec = 0;
     std::unique_ptr<VideoDecoder> m_decoder;
+    bool m_toldRefusal = false;
 
     mutable std::mutex m_statsMutex;  // guards what follows
     MediaFormat m_pictureFormat;      // kNone: no picture yet

@@ -8,10 +8,6 @@
 
 namespace AVE {
 
-// The largest picture that is decoded, in pixels: that of H.264 level 5.1, 4096x2304. What a
-// stream announces decides how much memory its decoder takes.
-inline constexpr int64_t kMaxDecodedPixels = int64_t{4096} * 2304;
-
 // Receives each decoded picture, I420. Its planes lie in blocks that a copy shares, and are not
 // written again while one does. The frame itself is valid during the call only.
 using DecodedFrameCallback = MemberDelegate<void(MediaFrame& picture)>;

@@ -3,6 +3,7 @@
 #include <libyuv/convert.h>
 #include <vpx/vp8dx.h>
 
+#include "engine/codec/video/picture_limit.h"
 #include "engine/framework/log.h"
 #include "engine/video/picture.h"
 

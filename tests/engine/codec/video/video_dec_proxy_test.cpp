@@ -230,9 +230,12 @@ TEST_F(VideoDecProxy, PicturesOfOtherKindsBecomeI420) {
 TEST_F(VideoDecProxy, DamagedAndOversizedStreamsGiveNothingAndHarmNothing) {
     int32_t codec;
     const auto good = EncodeColors(VideoEncoder::kX264, 320, 180, {kRed}, &codec);
+    testing::internal::CaptureStderr();
     Start();
-    Send(kCodecH264, RunFfmpeg("-f lavfi -i color=white:size=4112x2304 -frames:v 1 -c:v libx264 "
-                               "-preset ultrafast -f h264"));
+    const std::string large = "-f lavfi -i color=white:size=4112x2304 -frames:v 1 ";
+    Send(kCodecH264, RunFfmpeg(large + "-c:v libx264 -preset ultrafast -f h264"));
+    Send(kCodecH265, RunFfmpeg(large + "-c:v libx265 -preset ultrafast -x265-params "
+                                       "log-level=none -f hevc"));
     Send(kCodecH264, std::vector<uint8_t>(5000, 0x5A));
     std::vector<uint8_t> rubbish(5000, 0x5A);
     std::copy_n(good[0].payload.begin(), 8, rubbish.begin());
@@ -243,6 +246,7 @@ TEST_F(VideoDecProxy, DamagedAndOversizedStreamsGiveNothingAndHarmNothing) {
     Send(kCodecVp8, std::vector<uint8_t>(5000, 0x5A));
     Finish();
     EXPECT_EQ(events, (std::vector<std::string>{"format 320x180", "picture"}));
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "") << "it is the application's";
 }
 
 }  // namespace
