@@ -38,10 +38,10 @@ void CPlayMix::AddTo(CModuleGraph& graph) {
 }
 
 void CPlayMix::OnSideInfo(const MediaFrame& nalu) {
-    m_sideInfo(nalu);
     constexpr size_t kStartCode = 4;
     const auto unit = nalu.Payload().subspan(kStartCode);
     const bool h265 = nalu.format.codec == kCodecH265;
+    if (CMediaSideInfo::HoldsMessage(unit, h265)) m_sideInfo(nalu);
     const bool delivers = h265 ? m_sideInfoReader.ParseSeiFiltered(unit, true, &m_message)
                                : m_sideInfoReader.ParseSei(unit, &m_message);
     if (delivers) m_receivers.OnMediaSide(m_channel, m_message.data(), int(m_message.size()));

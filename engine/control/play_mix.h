@@ -15,7 +15,7 @@ namespace AVE {
 // Driven by the engine's caller; its modules call the receivers on their own threads.
 class CPlayMix {
 public:
-    // Gets the side information of the stream, for the mixed record.
+    // Gets the messages that the stream carries, for the mixed record.
     using SideInfoSink = std::function<void(const MediaFrame& nalu)>;
 
     CPlayMix(int channel, CEngineReceivers& receivers, SideInfoSink sideInfo);

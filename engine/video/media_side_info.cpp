@@ -144,6 +144,16 @@ bool CMediaSideInfo::ReadSideInfoNalu(std::span<const uint8_t> nalu, int* kind,
     return true;
 }
 
+bool CMediaSideInfo::HoldsMessage(std::span<const uint8_t> nalu, bool h265) {
+    Message message;
+    if (h265)
+        return H265NaluType(nalu) == kH265NaluPrefixSei && ParseSeiPayload(nalu, true, &message);
+    if (H264NaluType(nalu) == kH264NaluSei) return ParseSeiPayload(nalu, false, &message);
+    int kind;
+    std::vector<uint8_t> data;
+    return H264NaluType(nalu) == kH264NaluCustom && ReadSideInfoNalu(nalu, &kind, &data);
+}
+
 void CMediaSideInfo::LogEvery200th(uint32_t count, const char* what, int channelIndex) {
     if (count % 200 == 1)
         Log("[INFO] SideInfo -- RecvMediaSideInfo %s:%d channel index:%d.\n", what, int(count),

@@ -56,6 +56,10 @@ public:
     // type.
     static bool ParseSeiPayload(std::span<const uint8_t> nalu, bool h265, Message* out);
 
+    // Whether the unit holds a message that has its meaning in a mixed stream too. Most SEI units
+    // are about the pictures that they stand beside.
+    static bool HoldsMessage(std::span<const uint8_t> nalu, bool h265);
+
     // A custom or unparsed H.264 unit as it is handed to the application: the kind as a 32-bit
     // big-endian number, then the data. The kind is kSideInfoNone, and nothing is read, for a
     // custom unit of unknown kind.

@@ -18,19 +18,10 @@ constexpr int kStartCode = 4;
 constexpr int kMaxQueuedSmall = 2 * CVideoDecProxy::kMaxQueued;
 constexpr int kMaxQueuedCommands = 1000;
 
-// Whether the unit holds a message that applications or recorders understand. Most SEI units are
-// about the stream they stand in, and would be wrong in a mixed one.
+// SEI, or H.264 units whose types the standard leaves free.
 bool IsSideInfo(std::span<const uint8_t> nalu, bool h265) {
-    CMediaSideInfo::Message message;
-    if (h265)
-        return H265NaluType(nalu) == kH265NaluPrefixSei &&
-               CMediaSideInfo::ParseSeiPayload(nalu, true, &message);
-    if (H264NaluType(nalu) == kH264NaluSei)
-        return CMediaSideInfo::ParseSeiPayload(nalu, false, &message);
-    int kind;
-    std::vector<uint8_t> data;
-    return H264NaluType(nalu) == kH264NaluCustom &&
-           CMediaSideInfo::ReadSideInfoNalu(nalu, &kind, &data);
+    if (h265) return H265NaluType(nalu) == kH265NaluPrefixSei;
+    return H264NaluType(nalu) == kH264NaluSei || H264NaluType(nalu) >= kH264NaluCustom;
 }
 
 bool SameGeometry(const MediaFormat& a, const MediaFormat& b) {
@@ -176,13 +167,10 @@ bool CVideoDecProxy::TakeNalUnits(const MediaFrame& frame, bool h265) {
         const std::span nalu(unit, size_t(unitSize));
         if (nalu[0] & 0x80) return false;  // no NAL unit: the frame is damaged
         isRefused |= AnnouncesRefusedSize(nalu, h265);
-        const bool isPicture =
-            h265 ? H265NaluType(nalu) != kH265NaluPrefixSei
-                 : H264NaluType(nalu) != kH264NaluSei && H264NaluType(nalu) < kH264NaluCustom;
-        if (isPicture)
-            hasPicture = true;
-        else if (m_onSideInfo && IsSideInfo(nalu, h265))
+        if (IsSideInfo(nalu, h265))
             SendSideInfo(frame, nalu);
+        else
+            hasPicture = true;
     }
     if (isRefused && !std::exchange(m_toldRefusal, true))
         LogError("[ERROR] vdec -- pictures too large to be decoded, channel index:%d\n", m_channel);

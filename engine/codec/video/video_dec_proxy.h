@@ -38,8 +38,8 @@ public:
     // What may wait for the thread, in frames.
     static constexpr int kMaxQueued = 16;
 
-    // Side information that the stream carries: one NAL unit of a kind that CMediaSideInfo knows,
-    // behind 4 bytes of start code, as CMediaSideInfoSender takes it.
+    // Side information that the stream carries: one SEI unit, or an H.264 unit of type 24 and
+    // above, behind 4 bytes of start code.
     using SideInfoHook = MemberDelegate<void(int channel, const MediaFrame& nalu)>;
     using PictureHook = MemberDelegate<void(int channel, const MediaFrame& picture)>;
     using SizeHook = MemberDelegate<void(int width, int height)>;

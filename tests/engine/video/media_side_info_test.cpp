@@ -49,6 +49,24 @@ TEST(MediaSideInfo, SizesSurviveTheRoundTrip) {
     }
 }
 
+TEST(MediaSideInfo, MixedStreamsTakeMessagesAlone) {
+    const struct {
+        const char* what;
+        Bytes unit;  // behind 4 bytes
+        bool h265, taken;
+    } cases[] = {
+        {"user", Sei({1, 2}, kSeiUser, false), false, true},
+        {"user, H.265", Sei({1, 2}, kSeiUser, true), true, true},
+        {"picture timing", Sei({1, 2}, 1, false), false, false},
+        {"captions", Sei({1, 2}, 4, true), true, false},
+        {"custom", Custom({1, 2}, kSideInfoUser), false, true},
+        {"free type", {0, 0, 0, 1, 0x19, 'a', 'b'}, false, false},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(CMediaSideInfo::HoldsMessage(std::span(c.unit).subspan(4), c.h265), c.taken)
+            << c.what;
+}
+
 TEST(MediaSideInfo, EmulationPreventionIsUndone) {
     const Bytes plain = {0, 0, 0, 0, 1, 0, 0, 3, 5, 0, 0, 4, 0, 0};
     const Bytes safe = CMediaSideInfo::InsertEmulationPrevention(plain);

@@ -157,7 +157,7 @@ TEST_F(VideoDecProxy, EndOfStreamComesBehindThePictures) {
     EXPECT_EQ(stats.pictures, 0);
 }
 
-TEST_F(VideoDecProxy, HandsOnTheSideInformationThatItKnows) {
+TEST_F(VideoDecProxy, HandsOnAllSideInformation) {
     std::vector<std::vector<uint8_t>> found;
     decoder.SetSideInfoCallback([&](int channel, const MediaFrame& unit) {
         EXPECT_EQ(channel, 7);
@@ -175,16 +175,18 @@ TEST_F(VideoDecProxy, HandsOnTheSideInformationThatItKnows) {
     int32_t codec;
     const auto frames = EncodeColors(VideoEncoder::kX264, 320, 180, {kRed}, &codec);
     const auto user = sei(kSeiUser, false);
-    const auto pictureTiming = sei(1, false);
+    const auto captions = sei(4, false);
+    const std::vector<uint8_t> unusedType{0, 0, 0, 1, 0x19, 'a', 'b'};
     std::vector<uint8_t> frame(user.begin() + 1, user.end());  // a start code of three bytes
-    frame.insert(frame.end(), pictureTiming.begin(), pictureTiming.end());
+    frame.insert(frame.end(), captions.begin(), captions.end());
+    frame.insert(frame.end(), unusedType.begin(), unusedType.end());
     frame.insert(frame.end(), frames[0].payload.begin(), frames[0].payload.end());
     Send(codec, frame);
     Send(codec, user);  // no picture in it
     Send(kCodecH265, sei(kSeiUser, true), kFrameSideInfo);
     Send(kCodecVp8, user, kFrameSideInfo);
     Finish();
-    EXPECT_EQ(found, (std::vector{user, user, sei(kSeiUser, true), user}));
+    EXPECT_EQ(found, (std::vector{user, captions, unusedType, user, sei(kSeiUser, true), user}));
     EXPECT_EQ(pictures.size(), 1u);
 }
 
