@@ -48,6 +48,8 @@ struct PlayOutStatus {
     double videoFrames = 0;
     double videoBytes = 0;
     int videoJitterFrames = 0;
+    int videoStalls = 0;   // gaps of more than 600 ms between two pictures
+    int videoFreezes = 0;  // times that a picture was missing when it was due
     int audioJitterFrames = 0;
     int videoDecodedFrames = 0;
     int audioDecodedFrames = 0;

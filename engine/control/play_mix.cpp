@@ -56,7 +56,10 @@ void CPlayMix::GetPlayOutStatus(PlayOutStatus& status) {
     status.audioDecodedFrames = sound.decodedFrames;
     VideoDecodeStats video;
     m_decoder.GetDecodeStats(&video);
-    status.videoJitterFrames = m_videoJitter.ReleasedFrames();
+    const CPictureFlow& flow = m_videoJitter.Flow();
+    status.videoJitterFrames = flow.Released();
+    status.videoStalls = flow.Stalls();
+    status.videoFreezes = flow.Freezes();
     status.videoDecodedFrames = video.pictures;
     status.width = video.width;
     status.height = video.height;

@@ -48,7 +48,7 @@ int CVideoDeJitter::Start() {
     Reset();
     m_clock.reset();
     m_lastRelease.reset();
-    m_releasedFrames = 0;
+    m_flow.Clear();
     return 0;
 }
 
@@ -67,6 +67,7 @@ void CVideoDeJitter::PresetDelay(int delayMs) {
 void CVideoDeJitter::Reset() {
     m_frames.Clear();
     m_delay.Restart();
+    m_frameDuration.Restart();
     m_takesPosters = true;
     m_restart = true;
 }
@@ -89,7 +90,6 @@ int CVideoDeJitter::OnCommand(const ModuleCommand& command) {
             break;
         case ModuleCommand::kEndOfStream:
             Reset();
-            m_releasedFrames = 0;
             m_endPending = true;
             break;
         case ModuleCommand::kCameraOn:
@@ -111,6 +111,8 @@ int CVideoDeJitter::OnData(MediaFrame& frame) {
     if (m_packetMode) return OnPacket(frame);
     m_frames.PushFrame(frame);
     Learn(frame.dts, true);
+    std::lock_guard lock(m_mutex);
+    m_frameDuration.Update(frame.dts);
     return 0;
 }
 
@@ -165,9 +167,11 @@ void CVideoDeJitter::TakePending(int64_t now) {
         m_waitLimit = kFirstWait;
         m_lastPicture.reset();
         m_lastSideInfo.reset();
+        m_flow.Restart();
     }
     if (ends) {
         SetBreak(false);
+        m_flow.Clear();
         m_lastRelease.reset();
         m_output.SendCommand(ModuleCommand::kEndOfStream);
     }
@@ -217,14 +221,19 @@ bool CVideoDeJitter::ReleasePicture(const CEncodedFrameAssembler::Waiting& waiti
     if (due > now) return false;
     int64_t limit = network.peakDelay - m_timeline.Level();
     if (limit > kWait) limit = std::min(2 * limit, kFirstWait);
-    const auto result = Release(isNewLine ? 0 : now - due, std::max(limit, m_waitLimit), now);
-    if (result != CEncodedFrameAssembler::Release::NothingReady) m_waitLimit = kWait;
+    const int64_t lateBy = isNewLine ? 0 : now - due;
+    limit = std::max(limit, m_waitLimit);
+    const auto result = Release(lateBy, limit, now);
+    if (result != CEncodedFrameAssembler::Release::NothingReady)
+        m_waitLimit = kWait;
+    else if (lateBy >= limit)
+        m_flow.OnMissing(now);
     // A decoder that can't keep up shows fewer pictures, but those in their time.
     if (result == CEncodedFrameAssembler::Release::Refused && now - due > kTooLate)
         m_frames.SkipToNewestKeyFrame();
     if (result != CEncodedFrameAssembler::Release::Done) return false;
     m_lastPicture = now;
-    ++m_releasedFrames;
+    m_flow.OnReleased(now);
     m_timeline.Released(time, now, audio, network, waiting.queueSpan);
     return true;
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <mutex>
 #include <optional>
@@ -8,6 +7,8 @@
 #include "engine/framework/event_tracer.h"
 #include "engine/framework/module_base.h"
 #include "engine/video/frame_assembler.h"
+#include "engine/video/frame_duration_estimator.h"
+#include "engine/video/picture_flow.h"
 #include "engine/video/video_delay_estimator.h"
 #include "engine/video/video_timeline.h"
 
@@ -38,8 +39,8 @@ public:
 
     // The channel's sound found out how long the network delays. Any thread.
     void PresetDelay(int delayMs);
-    // Pictures of the stream that were handed over. Any thread.
-    int ReleasedFrames() const { return m_releasedFrames; }
+    // The pictures of the stream that were handed over. Any thread reads it.
+    const CPictureFlow& Flow() const { return m_flow; }
 
 private:
     int OnData(MediaFrame& frame);
@@ -65,13 +66,14 @@ private:
     int m_channel = -1;
     const int64_t m_breakThreshold;
     CEncodedFrameAssembler m_frames;
-    std::atomic<int> m_releasedFrames{0};
+    CPictureFlow m_flow;
 
     // Of the source's thread:
     bool m_packetMode = false;
 
     std::mutex m_mutex;  // guards these
     CVideoDelayEstimator m_delay;
+    CFrameDurationEstimator m_frameDuration;
     std::optional<int64_t> m_clock;  // of the last tick, units of 100 ns
     bool m_takesPosters = true;      // until the stream itself comes
     bool m_restart = true;           // the tick has to begin anew

@@ -181,6 +181,8 @@ TEST_F(VideoDeJitter, TellsBreaksAndPassesCommandsInTheirPlace) {
     Tick(6);
     EXPECT_EQ(breaks, (std::vector{2, 4}));
 
+    EXPECT_EQ(module.Flow().Stalls(), 1);
+
     Push(740);
     input.SendCommand(ModuleCommand::kEndOfStream);
     Tick();
