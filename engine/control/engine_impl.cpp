@@ -72,7 +72,7 @@ int CEngineImpl::SetRecordPathCallback(CRecordPathCallback* callback) {
 }
 
 int CEngineImpl::SetMediaSideCallback(MediaSideFunction function, void* user) {
-    Log("[Info] SideInfo -- SetMediaSideCallback: %s\n", function ? "on" : "off");
+    Log("[Info] SideInfo -- SetMediaSideCallback: 0x%p\n", reinterpret_cast<void*>(function));
     m_receivers.SetMediaSide(function, user);
     return 0;
 }
@@ -312,7 +312,10 @@ int CEngineImpl::GetMuxerStatus(MuxerStatus* status, int channel) {
         LogError("[Error] engine -- get muxer status error, index error\n");
         return -1;
     }
+    Log("[Info] engine -- GetMuxerStatus index:%d.\n", channel);
     *status = target->GetStatus();
+    Log("[Info] engine -- muxer status Time:%dms, FileSize:%d, path:%s.\n", int(status->timeMs),
+        int(status->fileBytes), status->path.c_str());
     return 0;
 }
 
@@ -322,6 +325,7 @@ uint32_t CEngineImpl::GetMuxerLastSideInfoTime(int channel) {
         LogError("[Error] engine -- get muxer sideinfo error, index error\n");
         return 0;
     }
+    Log("[Info] engine -- GetMuxerLastSideInfoTime index:%d.\n", channel);
     return target->GetLastSideInfoTime();
 }
 

@@ -17,6 +17,13 @@ bool IsAac(int codecId) {
     return codecId == CAudioEncoder::kAac || codecId == CAudioEncoder::kHeAac;
 }
 
+void LogCodecOf(MuxType type) {
+    if (type == MuxType::Mp4) Log("[INFO] engine -- mp4 record only support aac audio format.\n");
+    if (type == MuxType::Hls) Log("[INFO] engine -- m3u record only support aac audio format.\n");
+    if (type == MuxType::Mp3) Log("[INFO] engine -- mp3 record only support mp3 audio format.\n");
+    if (type == MuxType::Aac) Log("[INFO] engine -- aac record only support aac audio format.\n");
+}
+
 bool HasPictures(const RecordSettings& settings) {
     return settings.streams & kStreamVideo && settings.type != MuxType::Mp3 &&
            settings.type != MuxType::Aac;
@@ -110,8 +117,7 @@ void CMixChannel::ChooseAudioCodec(const RecordSettings& settings) {
     const bool needsAac = !needsMp3 && !takesAny;
     const int wanted = needsMp3 && !isMp3 ? kMp3Encoder : needsAac && !isAac ? kAacEncoder : 0;
     if (wanted == 0) return;
-    Log("[INFO] engine -- the mixed record only supports %s audio format.\n",
-        wanted == kMp3Encoder ? "mp3" : "aac");
+    if (settings.separateAudio != SeparateAudio::Mp3) LogCodecOf(settings.type);
     const int bitrate = m_audioEncoder.GetBitrate();
     SetAudioEncoderID(wanted, m_audioChannels);
     SetAudioBitrate(bitrate);

@@ -11,8 +11,12 @@ void CModuleGraph::Start() {
     }
     // Some modules create their inputs in Prepare.
     for (const auto& join : m_joins) {
-        Log("[INFO] engine -- connect module [%s:%d] => [%s:%d]\n", join.from->GetName(),
-            join.output, join.to->GetName(), join.input);
+        if (join.output == 0 && join.input == 0)
+            Log("[INFO] engine -- connect module [%s] => [%s]\n", join.from->GetName(),
+                join.to->GetName());
+        else
+            Log("[INFO] engine -- connect module [%s:%d] => [%s:%d]\n", join.from->GetName(),
+                join.output, join.to->GetName(), join.input);
         AVE::Join(*join.from, join.output, *join.to, join.input);
     }
     Log("[INFO] engine -- create done\n");

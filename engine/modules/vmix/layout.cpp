@@ -145,6 +145,7 @@ int CLayout::SetCanvasSize(int width, int height) {
     width = std::max(Even(width), 2);
     height = std::max(Even(height), 2);
     Log("[Info] engine -- canvas size: width: %d, height: %d\n", width, height);
+    Log("[Info] video blending -- SetCanvasSize, width:%d heigth:%d.\n", width, height);
     if (!CanBeCanvas(width, height)) {
         Log("[Error] vmix -- canvas of %dx%d refused, no encoder takes it\n", width, height);
         return -1;
@@ -160,6 +161,7 @@ int CLayout::SetCanvasColor(uint8_t red, uint8_t green, uint8_t blue) {
     const Edit edit(*this, Edit::kBatch);
     if (!edit) return -1;
     Log("[Info] engine -- canvas color: R: %d, G: %d B:%d\n", red, green, blue);
+    Log("[Info] video blending -- SetCanvasBackgroundColor, r:%d g:%d. b:%d\n", red, green, blue);
     edit->color = LimitedRangeYuv(red, green, blue);
     return 0;
 }
