@@ -20,6 +20,28 @@ constexpr uint32_t kHeartbeatTimeoutMs = 100000;
 constexpr unsigned kLoginTimeoutMs = 30000;
 constexpr unsigned kRetryConnectMs = 6000;
 
+struct TimerTexts {
+    unsigned id;
+    const char* start;
+    const char* stop;
+};
+constexpr TimerTexts kTimerTexts[] = {
+    {VumoPushClient::kKeepAliveTimer, "[StartKeepAliveTimer]", "[StopKeepAliveTimer]"},
+    {VumoPushClient::kLoginTimer, "[StartLoginTimer]", "[StopLoginTimer]"},
+    {VumoPushClient::kRetryConnectTimer, "[StartRetryConnectTimer]", "[StopRetryConnectTimer]"},
+};
+const TimerTexts& TextsOf(unsigned timer) {
+    return *std::ranges::find(kTimerTexts, timer, &TimerTexts::id);
+}
+
+// What the log says of the events that the room hears.
+constexpr char kOnLogin[] = "[SafeCallbackOnTcpLogin] login ok";
+constexpr char kOnLoginFailed[] = "[SafeCallbackOnTcpLogin] login failed";
+constexpr char kOnLogout[] = "[SafeCallbackOnTcpLogout]";
+constexpr char kOnReconnecting[] = "[SafeCallbackOnTcpReconnecting]";
+constexpr char kOnRelogin[] = "[SafeCallbackOnTcpRelogin]";
+constexpr char kOnDisconnect[] = "[SafeCallbackOnTcpDisconnect]";
+
 template <typename Message>
 bool Parse(Message& message, const Head& head, std::string_view body, const char* name) {
     if (head.error_code() == 0 && message.ParseFromArray(body.data(), int(body.size())))
@@ -58,6 +80,15 @@ bool VumoPushClient::Report(void (IVumoPushClientCallback::*notice)(Params...),
     const uint64_t generation = m_generation;
     if (m_callback) (m_callback->*notice)(args...);
     return generation == m_generation;
+}
+
+template <typename... Params, typename... Args>
+bool VumoPushClient::SafeCallback(const char* event,
+                                  void (IVumoPushClientCallback::*notice)(Params...),
+                                  const Args&... args) {
+    TV_LOG(ESYSLOG_NOTICE, "%s", event);
+    if (!m_callback) TV_LOG(ESYSLOG_ERROR, "%s no callback", event);
+    return Report(notice, args...);
 }
 
 // --- Begin and end ---
@@ -102,9 +133,11 @@ bool VumoPushClient::PushRelogin(const std::string& key, const std::string& toke
 void VumoPushClient::PushLogout(bool notify) {
     TV_LOG(ESYSLOG_DEBUG, "[PushLogout] current state %d", int(m_state));
     if (IsLoggedIn())
-        if (const auto request = m_handshake.MakeLogout())
+        if (const auto request = m_handshake.MakeLogout()) {
+            TV_LOG(ESYSLOG_DEBUG, "[DoLogoutReq]");
             Send(MakeHead(CMD_LOGOUT_REQ), &*request);
-    if (notify && !Report(&IVumoPushClientCallback::OnPushLogout, true)) return;
+        }
+    if (notify && !SafeCallback(kOnLogout, &IVumoPushClientCallback::OnPushLogout, true)) return;
     Reset();
 }
 
@@ -120,7 +153,7 @@ void VumoPushClient::Reset() {
     m_connector.Cancel();
     m_socket.Close();
     m_handshake.Forget();
-    KillTimer(kAllTimers);
+    StopTimers();
     m_servers.clear();
     m_serverIndex = -1;
     m_reconnectTries = 0;
@@ -175,6 +208,7 @@ void VumoPushClient::SetPushConnectionState(State next) {
             break;
         case State::kLoggingIn: {
             m_state = next;
+            TV_LOG(ESYSLOG_DEBUG, "[DoLoginReq] %p", static_cast<void*>(this));
             const CmdLoginReq request = m_handshake.MakeLogin(m_user());
             if (Send(MakeHead(CMD_LOGIN_REQ), &request)) break;
             TV_LOG(ESYSLOG_ERROR, "[SetPushConnectionState], DoLoginReq failed");
@@ -192,18 +226,22 @@ void VumoPushClient::LeaveForIdle() {
         TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] nothing to do");
         return;
     }
-    TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] callback %s",
-           m_wasLoggedIn ? "OnTcpDisconnect" : "OnTcpLoginFailed");
-    const bool isOurs = m_wasLoggedIn ? Report(&IVumoPushClientCallback::OnPushDisconnect)
-                                      : Report(&IVumoPushClientCallback::OnPushLogin, false);
+    bool isOurs = false;
+    if (m_wasLoggedIn) {
+        TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] callback OnTcpDisconnect");
+        isOurs = SafeCallback(kOnDisconnect, &IVumoPushClientCallback::OnPushDisconnect);
+    } else {
+        TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] callback OnTcpLoginFailed");
+        isOurs = SafeCallback(kOnLoginFailed, &IVumoPushClientCallback::OnPushLogin, false);
+    }
     // The callback may have ended this connection itself, and begun another.
     if (isOurs) Reset();
 }
 
 void VumoPushClient::EnterHandShaking() {
-    KillTimer(kRetryConnectTimer);
+    StopTimer(kRetryConnectTimer);
     // It still runs when an open connection logs in again, and would find no login.
-    KillTimer(kKeepAliveTimer);
+    StopTimer(kKeepAliveTimer);
     m_state = State::kHandShaking;
     if (DoHandShakeReq()) return StartTimer(kLoginTimer, kLoginTimeoutMs, true);
     TV_LOG(ESYSLOG_ERROR, "[SetPushConnectionState], DoHandShakeReq failed");
@@ -211,8 +249,8 @@ void VumoPushClient::EnterHandShaking() {
 }
 
 void VumoPushClient::EnterReconnecting() {
-    KillTimer(kKeepAliveTimer);
-    KillTimer(kLoginTimer);
+    StopTimer(kKeepAliveTimer);
+    StopTimer(kLoginTimer);
     m_state = State::kReconnecting;
     if (Reconnect()) return StartTimer(kRetryConnectTimer, kRetryConnectMs, false);
     TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] reconnect failed");
@@ -220,8 +258,8 @@ void VumoPushClient::EnterReconnecting() {
 }
 
 void VumoPushClient::WaitToReconnect() {
-    KillTimer(kKeepAliveTimer);
-    KillTimer(kLoginTimer);
+    StopTimer(kKeepAliveTimer);
+    StopTimer(kLoginTimer);
     m_socket.Close();
     m_state = State::kWaitingToReconnect;
     StartTimer(kRetryConnectTimer, kRetryConnectMs, false);
@@ -230,33 +268,48 @@ void VumoPushClient::WaitToReconnect() {
 void VumoPushClient::EnterLoggedIn() {
     m_state = State::kLoggedIn;
     m_reconnectTries = 0;
-    KillTimer(kLoginTimer);
+    StopTimer(kLoginTimer);
     StartTimer(kKeepAliveTimer, m_heartbeatIntervalMs, false);
-    TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] %s Success",
-           m_wasLoggedIn ? "Relogin" : "login");
     if (m_wasLoggedIn) {
-        Report(&IVumoPushClientCallback::OnPushReloginSuccess);
+        TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] Relogin Success");
+        SafeCallback(kOnRelogin, &IVumoPushClientCallback::OnPushReloginSuccess);
     } else {
+        TV_LOG(ESYSLOG_NOTICE, "[SetPushConnectionState] login Success");
         m_wasLoggedIn = true;
-        Report(&IVumoPushClientCallback::OnPushLogin, true);
+        SafeCallback(kOnLogin, &IVumoPushClientCallback::OnPushLogin, true);
     }
 }
 
 void VumoPushClient::StartTimer(unsigned id, unsigned intervalMs, bool oneShot) {
-    TV_LOG(ESYSLOG_DEBUG, "[StartTimer] %u, %u ms", id, intervalMs);
+    StopTimer(id);
+    TV_LOG(ESYSLOG_DEBUG, "%s", TextsOf(id).start);
     SetTimer(intervalMs, id, oneShot);
 }
 
+void VumoPushClient::StopTimer(unsigned id) {
+    TV_LOG(ESYSLOG_DEBUG, "%s", TextsOf(id).stop);
+    KillTimer(id);
+}
+
+void VumoPushClient::StopTimers() {
+    for (const TimerTexts& timer : kTimerTexts) StopTimer(timer.id);
+}
+
 void VumoPushClient::OnTimer(unsigned id) {
-    TV_LOG(ESYSLOG_DEBUG, "[VumoPushClient::OnTimer] %u, current state %d", id, int(m_state));
     switch (id) {
         case kKeepAliveTimer:
             if (IsLoggedIn()) return DoKeepAliveReq();
+            TV_LOG(ESYSLOG_NOTICE,
+                   "[VumoPushClient::OnTimer] fire keep alive timer, but current is not login");
             return SetPushConnectionState(State::kIdle);
         case kLoginTimer:
-            if (!IsLoggedIn()) SetPushConnectionState(State::kIdle);
-            return;
+            if (IsLoggedIn()) return StopTimer(kLoginTimer);
+            TV_LOG(ESYSLOG_NOTICE, "[VumoPushClient::OnTimer] fire login timer, current state %d",
+                   int(m_state));
+            return SetPushConnectionState(State::kIdle);
         case kRetryConnectTimer:
+            TV_LOG(ESYSLOG_NOTICE, "[VumoPushClient::OnTimer] retry connect, current state %d",
+                   int(m_state));
             if (m_state == State::kWaitingToReconnect) SetPushConnectionState(State::kReconnecting);
             return;
         default:
@@ -267,6 +320,7 @@ void VumoPushClient::OnTimer(unsigned id) {
 // --- The connection ---
 
 bool VumoPushClient::StartConnection() {
+    TV_LOG(ESYSLOG_DEBUG, "[StartConnection]");
     while (m_serverIndex + 1 < int(m_servers.size())) {
         ++m_serverIndex;
         if (m_connector.Connect(m_servers[m_serverIndex])) return true;
@@ -304,6 +358,7 @@ void VumoPushClient::OnConnected(int fd, const std::string& address) {
         return SetPushConnectionState(m_state == State::kConnecting ? State::kConnecting
                                                                     : State::kWaitingToReconnect);
     }
+    TV_LOG(ESYSLOG_DEBUG, "[DoConnected] current state %d", int(m_state));
     m_unansweredHeartbeats = 0;
     m_socket.Open(fd);
     SetPushConnectionState(State::kHandShaking);
@@ -314,7 +369,7 @@ void VumoPushClient::OnClosed() {
     const uint64_t generation = m_generation;
     const bool isRefused = m_state == State::kHandShaking || m_state == State::kLoggingIn;
     if (isRefused && m_sessionID == 0 && m_serverIndex + 1 < int(m_servers.size())) {
-        KillTimer(kLoginTimer);
+        StopTimer(kLoginTimer);
         m_state = State::kConnecting;
         return SetPushConnectionState(State::kConnecting);  // the next server may do better
     }
@@ -328,7 +383,8 @@ void VumoPushClient::OnClosed() {
     } else {
         SetPushConnectionState(State::kIdle);
     }
-    if (generation == m_generation) Report(&IVumoPushClientCallback::OnPushReconnecting);
+    if (generation == m_generation)
+        SafeCallback(kOnReconnecting, &IVumoPushClientCallback::OnPushReconnecting);
 }
 
 // --- What the client and the server say to each other ---
@@ -347,8 +403,11 @@ void VumoPushClient::HandlePacket(const Head& head, std::string_view body) {
             return DoPushReq(head, body);
         case CMD_MERGE_PUSH_REQ:
             return DoMergePushReq(head, body);
+        case CMD_LOGOUT_RSP:
+            TV_LOG(ESYSLOG_DEBUG, "[DoLogoutRes] errorCode:%d", int(head.error_code()));
+            return;
         default:
-            return;  // an answer to the logout, or of a newer server
+            return;  // of a newer server
     }
 }
 
@@ -371,6 +430,7 @@ bool VumoPushClient::Send(const Head& head, const MessageLite* body) {
 }
 
 bool VumoPushClient::DoHandShakeReq() {
+    TV_LOG(ESYSLOG_DEBUG, "[DoHandShakeReq]");
     const Head head = MakeHead(CMD_HANDSHAKE_REQ);
     const CmdHandShakeReq request = m_handshake.MakeHandShake(m_user(), head.seq());
     return Send(head, &request);
@@ -381,19 +441,30 @@ void VumoPushClient::DoHandShakeRes(const Head& head, std::string_view body) {
     if (!isGood)
         TV_LOG(ESYSLOG_ERROR, "%s, parse packet failed, errcode=%d", "[DoHandShakeRes]",
                int(head.error_code()));
+    // It is part of the login's proof.
+    if (isGood) TV_LOG(ESYSLOG_NOTICE, "[DoHandeShakeRes] server_random %s", "***");
     if (Report(&IVumoPushClientCallback::OnDoPushInnerHandShake, isGood))
         SetPushConnectionState(isGood ? State::kLoggingIn : State::kIdle);
 }
 
 void VumoPushClient::DoLoginRes(const Head& head, std::string_view body) {
+    TV_LOG(ESYSLOG_DEBUG, "[DoLoginRes] errorCode %d, %p", int(head.error_code()),
+           static_cast<void*>(this));
     CmdLoginRsp answer;
     bool isGood = Parse(answer, head, body, "DoLoginRes");
     if (isGood) {
         m_sessionID = head.session_id();
+        TV_LOG(ESYSLOG_DEBUG, "[DoLoingRes] session id %d", int(m_sessionID));
         isGood = m_handshake.Check(answer);
         if (!isGood) TV_LOG(ESYSLOG_ERROR, "%s, check md5 failed", "DoLoginRes");
     }
-    if (isGood) SetHeartbeat(answer.hb_interval(), answer.hb_timeout());
+    if (isGood) {
+        if (answer.hb_interval())
+            TV_LOG(ESYSLOG_NOTICE, "[DoLoginRes] heartbeat interval:%d", int(answer.hb_interval()));
+        if (answer.hb_timeout())
+            TV_LOG(ESYSLOG_NOTICE, "[DoLoginRes] heartbeat timeout:%d", int(answer.hb_timeout()));
+        SetHeartbeat(answer.hb_interval(), answer.hb_timeout());
+    }
     if (Report(&IVumoPushClientCallback::OnDoPushInnerLogin, int(head.error_code())))
         SetPushConnectionState(isGood ? State::kLoggedIn : State::kIdle);
 }
@@ -401,8 +472,6 @@ void VumoPushClient::DoLoginRes(const Head& head, std::string_view body) {
 void VumoPushClient::SetHeartbeat(uint32_t intervalMs, uint32_t timeoutMs) {
     if (intervalMs != 0) m_heartbeatIntervalMs = std::max(intervalMs, kMinHeartbeatIntervalMs);
     if (timeoutMs != 0) m_heartbeatTimeoutMs = timeoutMs;
-    TV_LOG(ESYSLOG_DEBUG, "[SetHeartbeat] interval:%u, timeout:%u", m_heartbeatIntervalMs,
-           m_heartbeatTimeoutMs);
 }
 
 void VumoPushClient::DoKeepAliveReq() {
@@ -417,8 +486,15 @@ void VumoPushClient::DoKeepAliveReq() {
 
 void VumoPushClient::DoKeepAliveRes(const Head& head, std::string_view body) {
     CmdHeartBeatRsp answer;
-    if (!Parse(answer, head, body, "[DoKeepAliveRes]")) return;
+    if (head.error_code() != 0 || !answer.ParseFromArray(body.data(), int(body.size()))) {
+        TV_LOG(ESYSLOG_ERROR, "[DoKeepAliveRes] errorCode: %d", int(head.error_code()));
+        return;
+    }
     m_unansweredHeartbeats = 0;
+    if (answer.hb_interval() && answer.hb_interval() != m_heartbeatIntervalMs)
+        TV_LOG(ESYSLOG_NOTICE, "[DoKeepAliveRes] heartbeat interval:%d", int(answer.hb_interval()));
+    if (answer.hb_timeout() && answer.hb_timeout() != m_heartbeatTimeoutMs)
+        TV_LOG(ESYSLOG_NOTICE, "[DoKeepAliveRes] heartbeat timeout:%d", int(answer.hb_timeout()));
     SetHeartbeat(answer.hb_interval(), answer.hb_timeout());
     // Not before the login: the timer's tick would find none.
     if (IsLoggedIn()) StartTimer(kKeepAliveTimer, m_heartbeatIntervalMs, false);
@@ -427,7 +503,6 @@ void VumoPushClient::DoKeepAliveRes(const Head& head, std::string_view body) {
 void VumoPushClient::DoPushReq(const Head& head, std::string_view body) {
     CmdPushReq push;
     if (!Parse(push, head, body, "[DoPushReq]")) return;
-    TV_LOG(ESYSLOG_DEBUG, "[DoPushReq] %u, %zu bytes", push.subcmd(), push.payload().size());
     if (!Report(&IVumoPushClientCallback::OnPushed, push.subcmd(), push.payload(), false)) return;
     if (!IsLoggedIn() || push.need_ack() == 0) return;
 
@@ -446,8 +521,6 @@ void VumoPushClient::DoMergePushReq(const Head& head, std::string_view body) {
     if (!Parse(push, head, body, "[DoMergePushReq]")) return;
     CmdMergePushRsp answer;
     for (const CmdMergePushInfo& item : push.items()) {
-        TV_LOG(ESYSLOG_DEBUG, "[DoMergePushReq] %u, %zu bytes", item.subcmd(),
-               item.payload().size());
         if (!Report(&IVumoPushClientCallback::OnPushed, item.subcmd(), item.payload(), true))
             return;
         CmdMergePushRspInfo& answered = *answer.add_items();

@@ -100,9 +100,15 @@ private:
     void DoMergePushReq(const Head& head, std::string_view body);
 
     void StartTimer(unsigned id, unsigned intervalMs, bool oneShot);
+    void StopTimer(unsigned id);
+    void StopTimers();
     // Calls the callback, if there is one. False: the connection that it was about is gone.
     template <typename... Params, typename... Args>
     bool Report(void (IVumoPushClientCallback::*notice)(Params...), const Args&... args);
+    // The same for what ends or begins the connection, which the log tells too.
+    template <typename... Params, typename... Args>
+    bool SafeCallback(const char* event, void (IVumoPushClientCallback::*notice)(Params...),
+                      const Args&... args);
 
     const PushUserGetter m_user;
     IVumoPushClientCallback* m_callback = nullptr;

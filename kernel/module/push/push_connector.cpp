@@ -24,6 +24,8 @@ std::string LookUp(const std::string& host) {
     ResolvedAddressList list;
     bool isLookedUp = false;
     vumonet_getaddrinfo(host.c_str(), list, isLookedUp);
+    for (int i = 0; i < list.count; ++i)
+        TV_LOG(ESYSLOG_DEBUG, "[TryConnectServer] getaddrinfo %s", list.entries[i].text.c_str());
     const auto end = list.entries + list.count;
     const auto found =
         std::ranges::find(+list.entries, end, unsigned{AF_INET}, &ResolvedAddress::family);
@@ -81,8 +83,13 @@ bool PushConnector::ConnectTo(const std::string& address, uint16_t port) {
     }
     m_socket->SetSink(this);
     const bool isStarted = m_socket->Connect(address.c_str(), port, kConnectTimeoutMs);
+    // The name itself, where it has no address.
+    const bool isAddress =
+        vumonet_inet_pton4(address.c_str()) || vumonet_inet_pton6(address.c_str());
     TV_LOG(ESYSLOG_NOTICE,
-           "[TryConnectServer] ipaddr %s, port %d ,tcp connect timeout %u, result %s",
+           isAddress
+               ? "[TryConnectServer] ipaddr %s, port %d ,tcp connect timeout %u, result %s"
+               : "[TryConnectServer] connect ip %s, port %u, tcp connect timeout %u, result %s",
            address.c_str(), port, kConnectTimeoutMs, BoolToString(isStarted));
     return isStarted;
 }

@@ -34,7 +34,7 @@ void PushSocket::OnRecv(CVUMOITCPSocket* socket) {
     std::string bytes(size_t(available > 0 ? available : 0), '\0');
     const int count = bytes.empty() ? 0 : socket->Recv(bytes.data(), available);
     if (count <= 0) {
-        TV_LOG(ESYSLOG_ERROR, "[OnRecv], nothing to read: %d of %d", count, available);
+        TV_LOG(ESYSLOG_ERROR, available == 0 ? "[OnRecv], datalen == 0" : "[OnRecv], lenRecv == 0");
         return m_events.unreadable();
     }
     m_received.append(bytes, 0, size_t(count));
