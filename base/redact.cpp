@@ -55,9 +55,10 @@ void RedactQueries(std::string& text) {
 
 }  // namespace
 
-std::string RedactSecrets(std::string_view text) {
+std::string RedactSecrets(std::string_view text, std::initializer_list<std::string_view> members) {
     std::string shown(text.substr(0, kMaxShown));
     for (const std::string_view name : kSecrets) RedactMember(shown, name);
+    for (const std::string_view name : members) RedactMember(shown, name);
     RedactQueries(shown);
     return shown;
 }

@@ -18,7 +18,9 @@ constexpr size_t kBatch = 20;
 BigRoom::BigRoom(RoomContext& room)
     : RoomFeature(room),
       m_queue(room,
-              {.batch = kBatch,
+              {.timerText = "[OnTimer] bigim timer",
+               .armedText = "[CreateBigimTimer] tw: %u, interval: %d, residue: %d",
+               .batch = kBatch,
                .delayMs =
                    [](const SendWindow& now) { return now.RestMs() + RandomDelay(now.lengthMs); },
                .send =
@@ -39,6 +41,8 @@ void BigRoom::OnLoginAnswer(const AV::CVumoJson& data) {
 
 void BigRoom::SendBigRoomMessage(VumoMessageType type, VumoMessageCategory category,
                                  const std::string& content, int seq) {
+    TV_LOG(ESYSLOG_NOTICE, "[SendBigRoomMessage] type %d, category %d, content %s", type, category,
+           Hidden(content));
     if (const int error = Refuse("SendBigRoomMessage", {{content, kMaxContent}}))
         return m_room.callbacks.OnSendBigRoomMessage(error, nullptr, seq, nullptr);
     Message message{.seq = seq,
@@ -47,6 +51,10 @@ void BigRoom::SendBigRoomMessage(VumoMessageType type, VumoMessageCategory categ
                     .content = content,
                     .sendTimeMs = m_room.nowMs()};
     const SendWindow now = m_queue.Now();
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::SendBigRoomMessage]");
+    if (now.lengthMs)
+        TV_LOG(ESYSLOG_NOTICE, "[SendBigRoomMessage] lastIndex:%u, curIndex:%u", m_lastIndex,
+               now.Index());
     const bool isNewWindow = now.lengthMs == 0 || now.Index() > m_lastIndex;
     if (m_queue.IsEmpty() && isNewWindow) {
         TV_LOG(ESYSLOG_NOTICE, "[SendBigRoomMessage] direct, current time window available");
@@ -71,11 +79,13 @@ void BigRoom::Send(const std::vector<Message>& messages) {
     JsonObject members = {{"dst_ids", std::vector<JsonObject>{}}};
     for (JsonMember& member : RequestMembers(kSendCommand, {{"msgs", std::move(items)}}))
         members.push_back(std::move(member));
-    m_room.Ask(
-        {.path = "/tivora/bigim", .name = "SendBigRoomMessage", .members = std::move(members)},
-        [this, seqs = std::move(seqs)](const RoomAnswer& answer) {
-            OnSendBigRoomMessage(seqs, answer);
-        });
+    m_room.Ask({.path = "/tivora/bigim",
+                .name = "SendBigRoomMessage",
+                .answerText = "[SendBigRoomMessage] error: %u, rsp: %s",
+                .members = std::move(members)},
+               [this, seqs = std::move(seqs)](const RoomAnswer& answer) {
+                   OnSendBigRoomMessage(seqs, answer);
+               });
 }
 
 // The answer names the messages that the service took. Each one gets its own result.

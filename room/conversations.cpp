@@ -19,6 +19,7 @@ constexpr size_t kMaxContent = 511;  // what the receivers' records hold
 
 void Conversations::SendCreateConversation(const std::string& name, const Members& members,
                                            int seq) {
+    TV_LOG(ESYSLOG_NOTICE, "[CreateConversation] name %s", name.c_str());
     int error = Refuse("SendCreateConversation", {{.text = name, .mayBeEmpty = true}});
     std::vector<JsonObject> users;
     for (const auto& [userID, userName] : members) {
@@ -38,6 +39,7 @@ void Conversations::SendCreateConversation(const std::string& name, const Member
     m_room.Ask(
         {.path = kPath,
          .name = "SendCreateConversation",
+         .answerText = "[SendCreateConversation] error: %u, rsp: %s",
          .members = RequestMembers(kCreateCommand, {{"cvst_name", name}, {"user_ids", users}}),
          .msgs = {{"SendSeq", uint32_t(seq)},
                   {"ConverName", name},
@@ -53,11 +55,15 @@ void Conversations::SendCreateConversation(const std::string& name, const Member
 }
 
 void Conversations::GetConversationInfo(const std::string& conversationID) {
-    if (const int error = Refuse("GetConversationInfo", {{conversationID}}))
+    TV_LOG(ESYSLOG_NOTICE, "[GetConversationInfo] %s", conversationID.c_str());
+    if (const int error =
+            Refuse("GetConversationInfo", {{.text = conversationID, .what = "converID"}}))
         return m_room.callbacks.OnGetConversationInfo(error, nullptr, conversationID.c_str(),
                                                       nullptr, nullptr, 0u);
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::GetConversationInfo]");
     m_room.Ask({.path = kPath,
                 .name = "GetConversationInfo",
+                .answerText = "[GetConversationInfo] error: %u, rsp: %s",
                 .members = RequestMembers(kInfoCommand, {{"cvst_id", conversationID}}),
                 .msgs = {{"ConverId", conversationID}, {"RoomId", m_room.info.session.roomID}},
                 .uploadStatistics = true},
@@ -91,14 +97,18 @@ void Conversations::OnGetConversationInfo(const std::string& conversationID,
 
 void Conversations::SendConversationMessage(const std::string& conversationID, VumoMessageType type,
                                             const std::string& content, int seq) {
+    TV_LOG(ESYSLOG_NOTICE, "[SendConversationMessage] %s, content %s", conversationID.c_str(),
+           Hidden(content));
     if (const int error =
-            Refuse("SendConversationMessage", {{conversationID}, {content, kMaxContent}}))
+            Refuse("SendConversationMessage",
+                   {{.text = conversationID, .what = "converID"}, {content, kMaxContent}}))
         return m_room.callbacks.OnSendConversationMessage(error, nullptr, conversationID.c_str(),
                                                           seq, 0u);
     TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::SendConversationMessage] seq %d, %zu bytes", seq,
            content.size());
     m_room.Ask({.path = kPath,
                 .name = "SendConversationMessage",
+                .answerText = "[SendConversationMessage] error: %u, rsp: %s",
                 .members = RequestMembers(
                     kSendCommand,
                     {{"cvst_id", conversationID}, {"msg_type", type}, {"msg_content", content}}),

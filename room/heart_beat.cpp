@@ -29,9 +29,17 @@ void HeartBeat::Start() {
     SetTimer(ms, 1, m_isFirst);
 }
 
+void HeartBeat::Stop() {
+    TV_LOG(ESYSLOG_NOTICE, "[StopRoomHeartBeat]");
+    KillTimer(kAllTimers);
+}
+
 void HeartBeat::Send() {
     const RoomSession& session = m_room.info.session;
-    m_room.Ask({.path = "/tivora/hb", .name = "HeartBeat", .members = {{"tv_key", session.tvKey}}},
+    m_room.Ask({.path = "/tivora/hb",
+                .name = "HeartBeat",
+                .answerText = "[HeartBeat] error: %u, rsp: %s",
+                .members = {{"tv_key", session.tvKey}}},
                [this, asked = session.sessionID](const RoomAnswer& answer) {
                    // The service may have forgotten a session that is logged out.
                    const bool isCurrent = asked == m_room.info.session.sessionID;
@@ -77,14 +85,21 @@ void HeartBeat::Apply(const AV::CVumoJson& data) {
     const int intervalMs = data["hb_interval"].GetInt();
     const int timeoutMs = data["hb_timeout"].GetInt();
     session.onlineCount = data["online_count"].GetInt();
-    TV_LOG(ESYSLOG_NOTICE, "[OnHeartBeat] onlineCount: %d, hb interval: %d, hb timeout: %d",
-           session.onlineCount, intervalMs, timeoutMs);
+    TV_LOG(ESYSLOG_NOTICE,
+           "[OnHeartBeat] streamSeq: %d, userSeq: %d, onlineCount: %d, hb interval: %d",
+           data["stream_seq"].GetInt(), data["user_seq"].GetInt(), session.onlineCount, intervalMs);
     const uint32_t wantedMs = std::max(uint32_t(std::max(intervalMs, 0)), kMinHeartBeatMs);
     if (intervalMs > 0 && wantedMs != session.heartBeatMs) {
+        TV_LOG(ESYSLOG_NOTICE, "[OnHeartBeat] Change HeartBeat Interval, old: %d, new: %d",
+               int(session.heartBeatMs), int(wantedMs));
         session.heartBeatMs = wantedMs;
         Start();
     }
-    if (timeoutMs > 0) session.heartBeatTimeoutMs = uint32_t(timeoutMs);
+    if (timeoutMs > 0 && uint32_t(timeoutMs) != session.heartBeatTimeoutMs) {
+        TV_LOG(ESYSLOG_NOTICE, "[OnHeartBeat] server update heartbeat timeout, old: %d, new: %d",
+               int(session.heartBeatTimeoutMs), timeoutMs);
+        session.heartBeatTimeoutMs = uint32_t(timeoutMs);
+    }
 
     const uint64_t stay = m_room.stay;
     const std::string roomID = session.roomID;

@@ -21,7 +21,7 @@ public:
 
     // The first one of a login comes soon.
     void Start();
-    void Stop() { KillTimer(kAllTimers); }
+    void Stop();
     void BeginAnew() { m_isFirst = true; }
     void Send();
 

@@ -74,6 +74,8 @@ void OwnStreams::UpdateStreamInfo(VumoStreamUpdateType type, const std::string& 
     const Kind kind = type == kStreamAdded ? Kind::Add : Kind::Delete;
     int error = 0;
     if (kind == Kind::Add) {
+        if (!m_room.IsLoggedIn())
+            TV_LOG(ESYSLOG_NOTICE, "[UpdateStreamInfo] NotLoginError, Add Stream failed");
         error = Refuse("UpdateStreamInfo", {{streamID},
                                             {.text = extraInfo, .mayBeEmpty = true},
                                             {.text = title, .mayBeEmpty = true}});
@@ -87,11 +89,13 @@ void OwnStreams::UpdateStreamInfo(VumoStreamUpdateType type, const std::string& 
 
 void OwnStreams::UpdateStreamExtraInfo(const std::string& streamID, const std::string& extraInfo,
                                        int sendSeq) {
-    TV_LOG(ESYSLOG_NOTICE, "[UpdateStreamExtraInfo] streamId %s, %zu bytes", streamID.c_str(),
-           extraInfo.size());
+    TV_LOG(ESYSLOG_NOTICE, "[UpdateStreamExtraInfo] streamId %s, extraInfo %s", streamID.c_str(),
+           Hidden(extraInfo));
     int error = 0;
     if (!IsSelfStream(streamID)) {
-        TV_LOG(ESYSLOG_ERROR, "[UpdateStreamExtraInfo] RequestParamError, not publish this stream");
+        TV_LOG(ESYSLOG_ERROR,
+               "[UpdateStreamExtraInfo] RequestParamError, not publish this stream %s",
+               streamID.c_str());
         error = kRoomBadArgument;
     } else if (m_room.state == RoomState::LoggedOut) {
         TV_LOG(ESYSLOG_ERROR, "[UpdateStreamExtraInfo] is logouted");
@@ -132,6 +136,8 @@ void OwnStreams::Send(Task& task) {
     RoomRequest request{
         .path = "/tivora/stream",
         .name = isExtraInfo ? "SendStreamExtraInfo" : "SendStreamUpdateInfo",
+        .answerText = isExtraInfo ? "[SendStreamExtraInfo] error: %u, rsp: %s"
+                                  : "[SendStreamUpdateInfo] error: %u, rsp: %s",
         .members =
             RequestMembers(command, {{"stream_id", stream.streamID},
                                      {"extra_info", stream.extraInfo,
@@ -146,18 +152,34 @@ void OwnStreams::Send(Task& task) {
                                              {"extraInfo", stream.extraInfo},
                                              {"RoomId", m_room.info.session.roomID},
                                              {"sendSeq", uint32_t(task.sendSeq)}});
-    m_room.Ask(std::move(request),
-               [this, seq = task.sendSeq](const RoomAnswer& answer) { OnAnswer(seq, answer); });
+    m_room.Ask(std::move(request), [this, kind = task.kind, seq = task.sendSeq](
+                                       const RoomAnswer& answer) { OnAnswer(kind, seq, answer); });
 }
 
 // --- Answers ---
 
-void OwnStreams::OnAnswer(int sendSeq, const RoomAnswer& answer) {
-    TV_LOG(ESYSLOG_NOTICE, "[OnSendStreamUpdateInfo] errorCode %d", answer.result);
-    if (answer.result == 0) m_streams.CountOwnChange();
+void OwnStreams::OnAnswer(Kind kind, int sendSeq, const RoomAnswer& answer) {
+    const bool isExtraInfo = kind == Kind::ExtraInfo;
+    TV_LOG(ESYSLOG_NOTICE,
+           isExtraInfo ? "[OnSendStreamExtraInfo] errorCode %d"
+                       : "[OnSendStreamUpdateInfo] errorCode %d",
+           answer.result);
+    if (answer.result == 0) {
+        const int seq = m_streams.CountOwnChange();
+        TV_LOG(ESYSLOG_NOTICE,
+               isExtraInfo ? "[OnSendStreamExtraInfo] current streamSeq: %d"
+                           : "[OnSendStreamUpdateInfo] current streamSeq: %d",
+               seq);
+    }
     const auto found = std::find_if(m_tasks.begin(), m_tasks.end(),
                                     [&](const Task& task) { return task.sendSeq == sendSeq; });
-    if (found == m_tasks.end()) return;
+    if (found == m_tasks.end()) {
+        TV_LOG(ESYSLOG_ERROR,
+               isExtraInfo ? "[OnSendStreamExtraInfo] no such StreamTask sendSeq:%d"
+                           : "[OnSendStreamUpdateInfo] can't find StreamTask",
+               sendSeq);
+        return;
+    }
     if (found->kind != Kind::ExtraInfo && IsWorthRetrying(answer.result)) {
         TV_LOG(ESYSLOG_NOTICE,
                "[OnSendStreamUpdateInfo] network error or QpsLimit, should retry, errorcode:%d",
@@ -178,6 +200,7 @@ void OwnStreams::Apply(const Task& task, const RoomAnswer& answer) {
     const AV::CVumoJson contents = AnswerContents(answer);
     const int version = contents["stream_ver"].GetInt();
     if (task.kind == Kind::Delete) {
+        TV_LOG(ESYSLOG_NOTICE, "[RemoveSelfStreamList] streamId=%s", task.stream.streamID.c_str());
         std::erase_if(m_own,
                       [&](const StreamInfo& s) { return s.streamID == task.stream.streamID; });
     } else if (task.kind == Kind::ExtraInfo) {

@@ -53,7 +53,7 @@ private:
     void AddTask(Kind kind, StreamInfo stream, int sendSeq);
     void SendTasks();
     void Send(Task& task);
-    void OnAnswer(int sendSeq, const RoomAnswer& answer);
+    void OnAnswer(Kind kind, int sendSeq, const RoomAnswer& answer);
     void Apply(const Task& task, const RoomAnswer& answer);
     void Report(Kind kind, int error, const char* roomID, int sendSeq, const std::string& streamID);
     const Task* FindTask(Kind kind, const std::string& streamID) const;

@@ -13,7 +13,9 @@ constexpr char kDati[] = "dati";
 Relay::Relay(RoomContext& room)
     : RoomFeature(room),
       m_queue(room,
-              {.batch = 1,
+              {.timerText = "[OnTimer] relay timer",
+               .armedText = "[CreateRelayTimer] tw: %u, interval: %d, residue: %d",
+               .batch = 1,
                .delayMs =
                    [](const SendWindow& now) { return RandomDelay(now.RestMs() + now.lengthMs); },
                .send = [this](const std::vector<Item>& items) { SendNow(items.front()); }}) {}
@@ -23,6 +25,7 @@ void Relay::OnLoginAnswer(const AV::CVumoJson& data) {
 }
 
 void Relay::Send(VumoRelayType type, const std::string& data, int seq) {
+    TV_LOG(ESYSLOG_NOTICE, "[Relay] reqSeq %d", seq);
     int error = Refuse("Relay", {{data}});
     if (!error && type == kRelayNone) {
         TV_LOG(ESYSLOG_ERROR, "[Relay] type is None");
@@ -41,6 +44,7 @@ void Relay::Send(VumoRelayType type, const std::string& data, int seq) {
 void Relay::SendNow(const Item& item) {
     m_room.Ask({.path = "/tivora/relay",
                 .name = "Relay",
+                .answerText = "[Relay] error: %u, rsp: %s",
                 .members = {{"relay_type", item.type}, {"relay_data", item.data}}},
                [this, seq = item.seq](const RoomAnswer& answer) {
                    const AV::CVumoJson data = answer.result == 0 ? answer.data : AV::CVumoJson();

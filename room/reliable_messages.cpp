@@ -52,6 +52,7 @@ bool ReliableMessages::RaiseTold(const ReliableMessage& message) {
 
 void ReliableMessages::SendReliableMessage(const std::string& type, const std::string& data,
                                            int seq) {
+    TV_LOG(ESYSLOG_NOTICE, "[SendReliableMessage] reqSeq %d", seq);
     // Without data it is as if nobody were logged in: callers know that code.
     const int error = data.empty()
                           ? int(kRoomNotLoggedIn)
@@ -60,6 +61,7 @@ void ReliableMessages::SendReliableMessage(const std::string& type, const std::s
     m_room.Ask(
         {.path = kPath,
          .name = "SendReliableMessage",
+         .answerText = "[SendReliableMessage] error: %u, rsp: %s",
          .members = {{"trans_type", type}, {"trans_data", data}, {"trans_subcmd", kSendCommand}}},
         [this, seq](const RoomAnswer& answer) {
             TV_LOG(ESYSLOG_NOTICE, "[OnSendReliableMessage] %d", answer.result);
@@ -75,6 +77,7 @@ void ReliableMessages::SendReliableMessage(const std::string& type, const std::s
 RoomRequest ReliableMessages::MakeFetch(const std::string& type, uint32_t localSeq) const {
     return {.path = kPath,
             .name = "GetReliableMessage",
+            .answerText = "[GetReliableMessage] error: %u, rsp: %s",
             .members = {{"trans_type", type},
                         {"trans_local_seq", localSeq},
                         {"trans_subcmd", kFetchCommand}},
@@ -82,6 +85,7 @@ RoomRequest ReliableMessages::MakeFetch(const std::string& type, uint32_t localS
 }
 
 void ReliableMessages::GetReliableMessage(const std::string& type, uint32_t localSeq, int seq) {
+    TV_LOG(ESYSLOG_NOTICE, "[GetReliableMessage] reqSeq %d", seq);
     if (const int error = Refuse("GetReliableMessage", {{type, kMaxType}}))
         return m_room.callbacks.OnGetReliableMessage(error, nullptr, seq, nullptr, nullptr, 0u,
                                                      nullptr, nullptr, 0u);

@@ -33,13 +33,25 @@ std::string CopyField(const char (&text)[size]) {
 }
 
 // Operations without a sequence number have no other way to refuse.
-bool AreGiven(const char* operation, std::initializer_list<const void*> arguments) {
-    for (const void* argument : arguments) {
-        if (argument) continue;
-        TV_LOG(ESYSLOG_ERROR, "[API::%s] an argument is NULL", operation);
+struct Needed {
+    const void* argument;
+    const char* refusal;
+};
+bool AreGiven(std::initializer_list<Needed> arguments) {
+    for (const Needed& needed : arguments) {
+        if (needed.argument) continue;
+        TV_LOG(ESYSLOG_ERROR, "%s", needed.refusal);
         return false;
     }
     return true;
+}
+
+// For a log line.
+const char* Shown(const char* text) {
+    return text ? text : "";
+}
+const char* Hidden(const char* text) {
+    return text && *text ? "***" : "";
 }
 
 }  // namespace
@@ -128,15 +140,21 @@ bool CVumoRoom::LogoutRoom() {
 // --- Streams and users ---
 
 bool CVumoRoom::GetCurrentStreamList() {
+    TV_LOG(ESYSLOG_NOTICE, "[GetCurrentStreamList]");
     return Do(&VumoRoomShow::streams, &RoomStreams::GetCurrentStreamList);
 }
 
 int CVumoRoom::UpdateStreamInfo(VumoStreamUpdateType type, const char* streamID,
                                 const char* extraInfo, const char* title) {
-    if (OrEmpty(streamID).empty() || (type != kStreamAdded && type != kStreamDeleted)) {
-        TV_LOG(ESYSLOG_ERROR, "[API::UpdateStreamInfo] streamId is NULL or type is not matched");
+    if (OrEmpty(streamID).empty()) {
+        TV_LOG(ESYSLOG_ERROR, "[API::UpdateStreamInfo] streamId is NULL");
         return -1;
     }
+    if (type != kStreamAdded && type != kStreamDeleted) {
+        TV_LOG(ESYSLOG_ERROR, "[API::UpdateStreamInfo] type is not matched");
+        return -1;
+    }
+    TV_LOG(ESYSLOG_NOTICE, "[API::UpdateStreamInfo] streamId %s, type %d", streamID, type);
     const int seq = static_cast<int>(m_module.NextSeq());
     return Do(&VumoRoomShow::ownStreams, &OwnStreams::UpdateStreamInfo, type, OrEmpty(streamID),
               OrEmpty(extraInfo), OrEmpty(title), seq)
@@ -145,7 +163,9 @@ int CVumoRoom::UpdateStreamInfo(VumoStreamUpdateType type, const char* streamID,
 }
 
 int CVumoRoom::UpdateStreamExtraInfo(const char* streamID, const char* extraInfo) {
-    if (!AreGiven("UpdateStreamExtraInfo", {streamID})) return -1;
+    if (!AreGiven({{streamID, "[API::UpdateStreamExtraInfo] streamId is NULL"}})) return -1;
+    TV_LOG(ESYSLOG_NOTICE, "[API::UpdateStreamExtraInfo] streamId %s, extraInfo %s", streamID,
+           Hidden(extraInfo));
     const int seq = static_cast<int>(m_module.NextSeq());
     return Do(&VumoRoomShow::ownStreams, &OwnStreams::UpdateStreamExtraInfo, OrEmpty(streamID),
               OrEmpty(extraInfo), seq)
@@ -154,10 +174,12 @@ int CVumoRoom::UpdateStreamExtraInfo(const char* streamID, const char* extraInfo
 }
 
 bool CVumoRoom::GetUserList() {
+    TV_LOG(ESYSLOG_NOTICE, "[API::GetUserList]");
     return Do(&VumoRoomShow::users, &RoomUsers::GetServerUserList);
 }
 
 bool CVumoRoom::GetLatestUserList() {
+    TV_LOG(ESYSLOG_NOTICE, "[API::GetLatestUserList]");
     return Do(&VumoRoomShow::users, &RoomUsers::GetServerLatestUserList);
 }
 
@@ -170,50 +192,69 @@ std::string CVumoRoom::NewRequestID(char* buffer, unsigned size) {
 }
 
 bool CVumoRoom::RequestJoinLive(char* requestID, unsigned size) {
+    TV_LOG(ESYSLOG_NOTICE, "[API::RequestJoinLive]");
     return Do(&VumoRoomShow::signals, &RoomSignals::RequestJoinLive, NewRequestID(requestID, size));
 }
 
 bool CVumoRoom::JoinLiveResult(const char* requestID, const char* toUserID, bool accept) {
-    return AreGiven("JoinLiveResult", {requestID, toUserID}) &&
-           Do(&VumoRoomShow::signals, &RoomSignals::JoinLiveResult, OrEmpty(requestID),
+    if (!AreGiven({{requestID, "[API::JoinLiveResult] requestId is NULL or toUserId is NULL"},
+                   {toUserID, "[API::JoinLiveResult] requestId is NULL or toUserId is NULL"}}))
+        return false;
+    TV_LOG(ESYSLOG_NOTICE, "[API::JoinLiveResult] requestId %s, toUserId %s, result %d", requestID,
+           toUserID, accept);
+    return Do(&VumoRoomShow::signals, &RoomSignals::JoinLiveResult, OrEmpty(requestID),
               OrEmpty(toUserID), accept);
 }
 
 bool CVumoRoom::InviteJoinLive(const char* toUserID, char* requestID, unsigned size) {
-    return AreGiven("InviteJoinLive", {toUserID}) &&
-           Do(&VumoRoomShow::signals, &RoomSignals::InviteJoinLive, OrEmpty(toUserID),
+    if (!AreGiven({{toUserID, "[API::InviteJoinLive] toUserId is NULL"}})) return false;
+    TV_LOG(ESYSLOG_NOTICE, "[API::InviteJoinLive] toUserId: %s", toUserID);
+    return Do(&VumoRoomShow::signals, &RoomSignals::InviteJoinLive, OrEmpty(toUserID),
               NewRequestID(requestID, size));
 }
 
 bool CVumoRoom::EndJoinLive(const char* toUserID, char* requestID, unsigned size) {
-    return AreGiven("EndJoinLive", {toUserID}) &&
-           Do(&VumoRoomShow::signals, &RoomSignals::EndJoinLive, OrEmpty(toUserID),
+    if (!AreGiven({{toUserID, "[API::EndJoinLive] toUserId is NULL"}})) return false;
+    TV_LOG(ESYSLOG_NOTICE, "[API::EndJoinLive] toUserId: %s", toUserID);
+    return Do(&VumoRoomShow::signals, &RoomSignals::EndJoinLive, OrEmpty(toUserID),
               NewRequestID(requestID, size));
 }
 
 bool CVumoRoom::RequestVideoTalk(const char** userIDs, unsigned count, const char* content,
                                  char* requestID, unsigned size) {
-    return AreGiven("RequestVideoTalk", {userIDs, content}) &&
-           Do(&VumoRoomShow::signals, &RoomSignals::RequestVideoTalk, CopyList(userIDs, count),
+    if (!AreGiven({{content, "[API::RequestVideoTalk] content is NULL"},
+                   {userIDs, "[API::RequestVideoTalk] userIdList is NULL"}}))
+        return false;
+    TV_LOG(ESYSLOG_NOTICE, "[API::RequestVideoTalk content %s", Hidden(content));
+    return Do(&VumoRoomShow::signals, &RoomSignals::RequestVideoTalk, CopyList(userIDs, count),
               OrEmpty(content), NewRequestID(requestID, size));
 }
 
 bool CVumoRoom::CancelVideoTalk(const char* requestID, const char** userIDs, unsigned count) {
-    return AreGiven("CancelVideoTalk", {requestID, userIDs}) &&
-           Do(&VumoRoomShow::signals, &RoomSignals::CancelVideoTalk, CopyList(userIDs, count),
+    if (!AreGiven({{requestID, "[API:: CancelVideoTalk] requestId is NULL"},
+                   {userIDs, "[API::CancelVideoTalk] userList is NULL"}}))
+        return false;
+    TV_LOG(ESYSLOG_NOTICE, "[API::CancelVideoTalk] requestId %s", requestID);
+    return Do(&VumoRoomShow::signals, &RoomSignals::CancelVideoTalk, CopyList(userIDs, count),
               OrEmpty(requestID));
 }
 
 bool CVumoRoom::RespondVideoTalk(const char* requestID, const char* userID, bool accept) {
-    return AreGiven("RespondVideoTalk", {requestID, userID}) &&
-           Do(&VumoRoomShow::signals, &RoomSignals::RespondRequestVideoTalk, OrEmpty(requestID),
+    if (!AreGiven({{requestID, "[API::RespondVideoTalk] requestId is NULL"},
+                   {userID, "[API::RespondVideoTalk] userId is NULL"}}))
+        return false;
+    TV_LOG(ESYSLOG_NOTICE, "[API::RespondVideoTalk] requestId %s", requestID);
+    return Do(&VumoRoomShow::signals, &RoomSignals::RespondRequestVideoTalk, OrEmpty(requestID),
               OrEmpty(userID), accept);
 }
 
 bool CVumoRoom::SendCustomCommand(const char** userIDs, unsigned count, const char* content,
                                   char* requestID, unsigned size) {
-    return AreGiven("SendCustomCommand", {userIDs, content}) &&
-           Do(&VumoRoomShow::signals, &RoomSignals::SendCustomCommand, CopyList(userIDs, count),
+    if (!AreGiven({{content, "[API::SendCustomCommand] content is NULL"},
+                   {userIDs, "[API::SendCustomCommand] userIdList is NULL"}}))
+        return false;
+    TV_LOG(ESYSLOG_NOTICE, "[API::SendCumstomCommand] content: %s", Hidden(content));
+    return Do(&VumoRoomShow::signals, &RoomSignals::SendCustomCommand, CopyList(userIDs, count),
               OrEmpty(content), NewRequestID(requestID, size));
 }
 
@@ -221,6 +262,7 @@ bool CVumoRoom::SendCustomCommand(const char** userIDs, unsigned count, const ch
 
 bool CVumoRoom::SendRoomMessage(int seq, VumoMessageType type, VumoMessageCategory category,
                                 VumoMessagePriority priority, const char* content) {
+    TV_LOG(ESYSLOG_NOTICE, "[API::SendRoomMessage] content %s", Hidden(content));
     return Do(&VumoRoomShow::messages, &RoomMessages::SendRoomMessage, type, category, priority,
               OrEmpty(content), seq);
 }
@@ -233,6 +275,7 @@ bool CVumoRoom::GetRoomMessage(VumoMessagePriority priority, bool ascending, int
 
 bool CVumoRoom::CreateConversation(int seq, const char* name, const VumoUser* members,
                                    unsigned count) {
+    TV_LOG(ESYSLOG_NOTICE, "[API::CreateConversation] name %s", Shown(name));
     Conversations::Members users;
     for (unsigned i = 0; members && i < count; ++i)
         users.emplace_back(CopyField(members[i].userID), CopyField(members[i].userName));
@@ -246,19 +289,24 @@ bool CVumoRoom::CreateConversation(int seq, const char* name, const VumoUser* me
 }
 
 bool CVumoRoom::GetConversationInfo(const char* conversationID) {
-    return AreGiven("GetConversationInfo", {conversationID}) &&
-           Do(&VumoRoomShow::conversations, &Conversations::GetConversationInfo,
+    if (!AreGiven({{conversationID, "[API::GetConversationInfo] conversationId is empty"}}))
+        return false;
+    TV_LOG(ESYSLOG_NOTICE, "[API::GetConversationInfo] %s", conversationID);
+    return Do(&VumoRoomShow::conversations, &Conversations::GetConversationInfo,
               OrEmpty(conversationID));
 }
 
 bool CVumoRoom::SendConversationMessage(int seq, const char* conversationID, VumoMessageType type,
                                         const char* content) {
+    TV_LOG(ESYSLOG_NOTICE, "[API::SendConversationMessage] %s, content %s", Shown(conversationID),
+           Hidden(content));
     return Do(&VumoRoomShow::conversations, &Conversations::SendConversationMessage,
               OrEmpty(conversationID), type, OrEmpty(content), seq);
 }
 
 bool CVumoRoom::SendBigRoomMessage(int seq, VumoMessageType type, VumoMessageCategory category,
                                    const char* content) {
+    TV_LOG(ESYSLOG_NOTICE, "[API::SendBigRoomMessage] content %s", Hidden(content));
     return Do(&VumoRoomShow::bigRoom, &BigRoom::SendBigRoomMessage, type, category,
               OrEmpty(content), seq);
 }

@@ -1,5 +1,6 @@
 #include "room/room_client.h"
 
+#include <string_view>
 #include <utility>
 
 #include "av/net/service_request.h"
@@ -16,6 +17,11 @@ static constexpr char kTag[] = "RoomClient";
 VumoRoomClient::VumoRoomClient(const Setting& setting, CVUMOTaskBase* roomTask,
                                HttpCenterGetter getHttpCenter)
     : m_setting(setting), m_task(roomTask), m_getHttpCenter(std::move(getHttpCenter)) {}
+
+void VumoRoomClient::SetRoomInfo(const RoomInfo* info) {
+    TV_LOG(ESYSLOG_NOTICE, info ? "[VumoRoomClient::Init]" : "[VumoRoomClient::Uninit]");
+    m_roomInfo = info;
+}
 
 std::string VumoRoomClient::MakeBody(const RoomRequest& request) {
     if (m_sessionSecret.empty()) m_sessionSecret = std::to_string(GetCurrentTimeSec());
@@ -75,21 +81,19 @@ void VumoRoomClient::OnAnswer(const RoomRequest& request, uint32_t number, int e
     auto& statistics = AV::GetDataCollector();
     const auto upload = [&] { statistics.Upload(m_setting.GetUserID(), ""); };
     if (request.staleText && number != m_latest[request.name]) {
-        TV_LOG(ESYSLOG_ERROR, "[%s], rsp seq: %u, expecting: %u", request.name, number,
-               m_latest[request.name]);
+        const std::string_view text = request.answerText;
+        TV_LOG(ESYSLOG_ERROR, "%.*s, rsp seq: %u, expecting: %u", int(text.find(']') + 1),
+               text.data(), number, m_latest[request.name]);
         statistics.SetTaskFinished(number, error, request.staleText);
         upload();
         if (!request.wantsStale) return;
         RoomAnswer answer = ReadAnswer(error, body);
         return handler(answer);
     }
-    if (!body || request.hidesAnswer) {
-        TV_LOG(ESYSLOG_DEBUG, "[%s] error: %u, rsp: %zu bytes", request.name, error,
-               body ? body->size() : 0);
-    } else {
-        TV_LOG(ESYSLOG_DEBUG, "[%s] error: %u, rsp: %s", request.name, error,
-               RedactSecrets(*body).c_str());
-    }
+    const std::string shown = !body                 ? "NULL"
+                              : request.hidesAnswer ? std::to_string(body->size()) + " bytes"
+                                                    : RedactSecrets(*body);
+    TV_LOG(ESYSLOG_DEBUG, request.answerText, error, shown.c_str());
     RoomAnswer answer = ReadAnswer(error, body);
     handler(answer);
     statistics.SetTaskFinished(number, answer.result, "");

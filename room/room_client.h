@@ -20,7 +20,7 @@ public:
     using HttpCenterGetter = std::function<BASE::CVumoHttpCenter*()>;  // null: there is none
     VumoRoomClient(const Setting& setting, CVUMOTaskBase* roomTask, HttpCenterGetter getHttpCenter);
 
-    void SetRoomInfo(const RoomInfo* info) override { m_roomInfo = info; }
+    void SetRoomInfo(const RoomInfo* info) override;
     void Send(RoomRequest request, AnswerHandler handler) override;
 
 private:

@@ -19,7 +19,10 @@ bool IsUtf8(std::string_view text) {
 void RoomContext::Ask(RoomRequest request, AnswerHandler handler) {
     requests.Send(std::move(request), [this, asked = stay, session = info.session.sessionID,
                                        handler = std::move(handler)](RoomAnswer& answer) {
-        if (asked != stay) return;
+        if (asked != stay) {
+            TV_LOG(ESYSLOG_ERROR, "[CheckSessionId] sessionId is not same");
+            return;
+        }
         // About a session before this one it says nothing new.
         if (answer.result == kIllegalSession && IsLoggedIn() && session == info.session.sessionID) {
             TV_LOG(ESYSLOG_ERROR, "[CheckSafeCallback] illegal session");
@@ -40,7 +43,7 @@ int RoomFeature::Refuse(const char* operation, std::initializer_list<Sent> texts
                                   : !IsUtf8(sent.text)                  ? "no UTF-8"
                                                                         : nullptr;
         if (!fault) continue;
-        TV_LOG(ESYSLOG_ERROR, "[%s] content is %s", operation, fault);
+        TV_LOG(ESYSLOG_ERROR, "[%s] %s is %s", operation, sent.what, fault);
         return kRoomBadArgument;
     }
     return 0;

@@ -70,12 +70,18 @@ protected:
         std::string_view text;
         size_t max = std::string_view::npos;
         bool mayBeEmpty = false;
+        const char* what = "content";  // in the log
     };
     // Why this can't be sent now: kRoomNotLoggedIn or kRoomBadArgument, which is logged. 0: it can.
     int Refuse(const char* operation, std::initializer_list<Sent> texts = {}) const;
 
     RoomContext& m_room;
 };
+
+// What users say to each other isn't the log's business: a line only tells whether they did.
+inline const char* Hidden(const std::string& text) {
+    return text.empty() ? "" : "***";
+}
 
 // What room requests for streams, messages and signals say: a number for what is asked, and the
 // contents as a JSON text of their own. Answers carry their contents the same way.

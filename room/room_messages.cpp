@@ -70,12 +70,15 @@ void RoomMessages::Reset() {
 void RoomMessages::SendRoomMessage(VumoMessageType type, VumoMessageCategory category,
                                    VumoMessagePriority priority, const std::string& content,
                                    int seq) {
+    TV_LOG(ESYSLOG_NOTICE, "[SendRoomMessage] type %d, category %d, content %s", type, category,
+           Hidden(content));
     if (const int error = Refuse("SendRoomMessage", {{content, kMaxContent}}))
         return m_room.callbacks.OnSendRoomMessage(error, nullptr, seq, 0u);
     TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::SendRoomMessage] seq %d, %zu bytes", seq,
            content.size());
     m_room.Ask({.path = kPath,
                 .name = "SendRoomMessage",
+                .answerText = "[SendRoomMessage] error: %u, rsp: %s",
                 .members = RequestMembers(kSendCommand, {{"msg_content", content},
                                                          {"msg_type", type},
                                                          {"msg_category", category},
@@ -100,6 +103,7 @@ RoomRequest RoomMessages::MakePull(VumoMessagePriority priority, bool ascending,
                                    int count) {
     return {.path = kPath,
             .name = "GetRoomMessage",
+            .answerText = "[GetRoomMessage] error: %d, rsp: %s",
             .members = RequestMembers(kPullCommand, {{"msg_id", messageID},
                                                      {"msg_priority", priority},
                                                      {"msg_count", count},
@@ -112,12 +116,17 @@ RoomRequest RoomMessages::MakePull(VumoMessagePriority priority, bool ascending,
 
 void RoomMessages::GetRoomMessage(VumoMessagePriority priority, bool ascending, int messageID,
                                   int count) {
+    TV_LOG(ESYSLOG_NOTICE, "[GetRoomMessage] ascendOrder %d, messageId %d, messageCount %d",
+           ascending, messageID, count);
     int error = Refuse("GetRoomMessage");
     if (!error && count <= 0) {
         TV_LOG(ESYSLOG_ERROR, "[GetRoomMessage] messageCount is 0");
         error = kRoomBadArgument;
     }
     if (error) return m_room.callbacks.OnGetRoomMessage(error, nullptr, 0u, nullptr, false);
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoRoomShow::GetRoomMessage] ascendOrder %d, messageId %d, messageCount %d",
+           ascending, messageID, count);
     m_room.Ask(MakePull(priority, ascending, messageID, count), [this, ascending](
                                                                     const RoomAnswer& answer) {
         const AV::CVumoJson contents = AnswerContents(answer);
@@ -126,8 +135,10 @@ void RoomMessages::GetRoomMessage(VumoMessagePriority priority, bool ascending, 
             ascending ? current != contents["server_msg_id"].GetInt() : current > 1;
         const auto array = MakeRoomMessageArray(
             ReadMessages(contents["msg_data"], kMaxPulledUserID, std::string::npos));
-        TV_LOG(ESYSLOG_NOTICE, "[OnGetRoomMessageContent] errorCode %d, currentSeq %d, count %zu",
-               answer.result, current, array.size());
+        TV_LOG(
+            ESYSLOG_NOTICE,
+            "[OnGetRoomMessageContent] errorCode %d, currentSeq %d, serverSeq %d, commentList %d",
+            answer.result, current, contents["server_msg_id"].GetInt(), int(array.size()));
         const std::string roomID = m_room.info.session.roomID;
         m_room.callbacks.OnGetRoomMessage(answer.result, array.data(), unsigned(array.size()),
                                           roomID.c_str(), hasMore);
@@ -141,8 +152,8 @@ bool RoomMessages::OnPush(uint32_t command, const AV::CVumoJson& push) {
     const int last = push["ret_msg_id"].GetInt();
     const int newest = push["server_msg_id"].GetInt();
     const AV::CVumoJson list = push["msg_data"];
-    TV_LOG(ESYSLOG_NOTICE, "[OnRecvRoomMsg] count %u, seq %d of %d", list.GetArraySize(), last,
-           newest);
+    TV_LOG(ESYSLOG_NOTICE, "[OnRecvRoomMsg] vecCommentList %d, seq %d", int(list.GetArraySize()),
+           last);
     if (list.GetArraySize() == 0) {
         m_pull.newest = std::max(m_pull.newest, newest);
         if (last < newest) StartPull(last);

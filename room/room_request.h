@@ -19,7 +19,8 @@ namespace VUMO::ROOM {
 
 struct RoomRequest {
     const char* path;
-    const char* name;               // in the log, and of the statistics task
+    const char* name;               // of the statistics task
+    const char* answerText;         // in the log, with the error and the answer
     JsonObject members;             // behind the common ones
     std::vector<AV::TaskMsg> msgs;  // of the statistics task
     bool uploadStatistics = false;

@@ -1,14 +1,64 @@
 #include "room/room_sessions.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "base/log.h"
+#include "base/redact.h"
 #include "room/push_commands.h"
 #include "room/room_show.h"
 
 namespace VUMO::ROOM {
 
 static constexpr char kTag[] = "RoomImpl";
+
+namespace {
+
+// What the log says of each push: its payload, and for which room it is.
+struct PushTexts {
+    uint32_t command;
+    const char* payload;
+    const char* room;
+};
+constexpr PushTexts kPushTexts[] = {
+    {kPushUserInfo, "[HandleRecvUserInfoMsg] receive %s",
+     "[VumoRoomImpl::OnRecvUserInfoUpdateMsg] roomId %s"},
+    {kPushKickOut, "[HandleRecvKickoutMsg] receive %s", nullptr},
+    {kPushRequestJoin, "[HandleRecvRequestJoinMsg] receive %s",
+     "[VumoRoomImpl::OnRecvRequestJoinMsg] roomId %s"},
+    {kPushJoinResult, "[HandleRecvJoinLiveResult] recevie %s",
+     "[VumoRoomImpl::OnRecvJoinLiveResultMsg] roomId %s"},
+    {kPushInviteJoin, "[HandleRecvInviteJoinMsg] receive %s",
+     "[VumoRoomImpl::OnRecvInviteJoinMsg] roomId %s"},
+    {kPushEndJoin, "[HandleRecvEndJoinMsg] receive %s",
+     "[VumoRoomImpl::OnRecvEndJoinLiveMsg] roomId %s"},
+    {kPushCustomCommand, "[HandleRecvCustomMsg] recevie %s",
+     "[VumoRoomImpl::OnRecvCustomCommandMsg] roomId %s"},
+    {kPushStreamAdded, "[HandleRecvStreamAdded] %s",
+     "[VumoRoomImpl::OnRecvStreamAddedMsg] roomId %s"},
+    {kPushStreamDeleted, "[HandleRecvStreamDeleted] %s",
+     "[VumoRoomImpl::OnRecvStreamDeletedMsg] roomId %s"},
+    {kPushStreamUpdated, "[HandleRecvStreamUpdated] %s",
+     "[VumoRoomImpl::OnRecvStreamUpdateMsg] roomId %s"},
+    {kPushRoomMessage, "[HandleRecvRoomMsg] %s", "[VumoRoomImpl::OnRecvRoomMsg] roomId %s"},
+    {kPushConversationMessage, "[HandleRecvConversationMsg] %s",
+     "[VumoRoomImpl::OnRecvConversationMsg] roomId %s"},
+    {kPushBigRoomMessage, "[HandleRecvBigRoomMessage] %s",
+     "[VumoRoomImpl::OnRecvBigRoomMsg] roomId %s"},
+    {kPushReliableMessage, "[HandleRecvReliableMessage] %s",
+     "[VumoRoomImpl::OnRecvReliableMsg] roomId %s"},
+};
+
+void LogPush(uint32_t command, const std::string& json, const std::string& roomID) {
+    const auto texts = std::ranges::find(kPushTexts, command, &PushTexts::command);
+    if (texts == std::end(kPushTexts)) return;
+    // What users say to each other isn't the log's business.
+    vumolog_print(1, ESYSLOG_DEBUG, "VumoPush", __LINE__, texts->payload,
+                  RedactSecrets(json, {"msg_content", "trans_data", "custom_content"}).c_str());
+    if (texts->room) TV_LOG(ESYSLOG_NOTICE, texts->room, roomID.c_str());
+}
+
+}  // namespace
 
 RoomSessions::RoomSessions(const Setting& setting)
     : m_pushClient([&setting] {
@@ -60,8 +110,10 @@ void RoomSessions::RemoveRoom(const std::string& roomID, const VumoRoomShow* sho
     }
     m_sessions.erase(found);
     if (const auto waiting = std::find(m_waiting.begin(), m_waiting.end(), roomID);
-        waiting != m_waiting.end())
+        waiting != m_waiting.end()) {
+        TV_LOG(ESYSLOG_NOTICE, "[UpdateRoomInfo] find in waint list %s", roomID.c_str());
         m_waiting.erase(waiting);
+    }
     if (m_sessions.empty()) m_pushClient.PushLogout(logout);
 }
 
@@ -126,21 +178,25 @@ void RoomSessions::OnPushDisconnect() {
     m_netState = NetState::PushLost;
     m_waiting.clear();
     ForEachSession([](const std::string&, VumoRoomShow& show) { show.OnPushDisconnect(); });
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::OnPushDisconnect], remove Room Info");
     ForEachSession([this](const std::string& roomID, VumoRoomShow& show) {
         RemoveRoom(roomID, &show, false);
     });
 }
 
 void RoomSessions::OnDoPushInnerHandShake(bool ok) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::OnDoPushInnerHandShake]");
     ForEachSession(
         [=](const std::string&, VumoRoomShow& show) { show.OnDoPushInnerHandShake(ok); });
 }
 
 void RoomSessions::OnDoPushInnerLogin(int error) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::OnDoPushInnerLogin]");
     ForEachSession([=](const std::string&, VumoRoomShow& show) { show.OnDoPushInnerLogin(error); });
 }
 
 void RoomSessions::OnDoPushInnerConnect(bool ok, const std::string& address) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::OnDoPushInnerConnect]");
     ForEachSession(
         [&](const std::string&, VumoRoomShow& show) { show.OnDoPushInnerConnect(ok, address); });
 }
@@ -149,10 +205,12 @@ void RoomSessions::OnPushed(uint32_t command, const std::string& json, bool isMe
     if (isMerged != (command == kPushBigRoomMessage)) return;
     const AV::CVumoJson push(json.c_str());
     const std::string roomID = push["room_id"].GetStdString();
+    LogPush(command, json, roomID);
     VumoRoomShow* const show = Find(roomID);
-    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::OnPushed] %u, %zu bytes, roomId %s%s", command,
-           json.size(), roomID.c_str(), show ? "" : ", cannot find it");
-    if (!show) return;
+    if (!show) {
+        TV_LOG(ESYSLOG_ERROR, "[GetVumoRoomShow] cannot find roomId %s", roomID.c_str());
+        return;
+    }
     if (command != kPushKickOut) return show->OnPush(command, push);
     KickOut(*show, push["id_name"].GetStdString(), push["session_id"].GetUInt64(), roomID,
             push["kickout_reason"].GetInt() == 2 ? 2 : 1);
@@ -160,6 +218,8 @@ void RoomSessions::OnPushed(uint32_t command, const std::string& json, bool isMe
 
 void RoomSessions::KickOut(VumoRoomShow& show, const std::string& userID, uint64_t sessionID,
                            const std::string& roomID, int reason) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::OnRecvKickoutMsg] roomId %s, sessionId %llu, reason: %d",
+           roomID.c_str(), static_cast<unsigned long long>(sessionID), reason);
     if (!show.OnRecvKickoutMsg(userID, sessionID, reason)) return;
     TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::OnRecvKickoutMsg] remove TCP connect");
     RemoveRoom(roomID, &show, false);
@@ -169,9 +229,21 @@ void RoomSessions::HandleNetTypeDidChange(int type) {
     if (m_sessions.empty()) return;
     ForEachSession(
         [=](const std::string&, VumoRoomShow& show) { show.HandleNetTypeDidChange(type); });
-    TV_LOG(ESYSLOG_NOTICE, "[HandleNetTypeDidChange] type %d, login: %d, netState %d", type,
-           m_pushClient.IsLoggedIn(), static_cast<int>(m_netState));
-    if (type == kNetTypeUnknown) return;
+    const bool isLoggedIn = m_pushClient.IsLoggedIn();
+    const int netState = static_cast<int>(m_netState);
+    if (type == kNetTypeUnknown) {
+        TV_LOG(ESYSLOG_NOTICE, "[VumoRoomImpl::HandleNetTypeDidChange] logout Room, login: %d",
+               isLoggedIn);
+        return;
+    }
+    if (type == kNetTypeNone) {
+        TV_LOG(ESYSLOG_NOTICE,
+               "[VumoRoomImpl::HandleNetTypeDidChange] logout Room, state: %d, netState %d",
+               isLoggedIn, netState);
+    } else {
+        TV_LOG(ESYSLOG_NOTICE, "[HandleNetTypeDidChange] relogin Room, state: %d, netState %d",
+               isLoggedIn, netState);
+    }
     m_netState = NetState::NetChanged;
     // Made again by the next login, which every room has begun or begins when the network is back.
     m_waiting.clear();

@@ -163,6 +163,7 @@ void VumoRoomShow::SendLogin() {
     login->room->session.sessionID = info.session.sessionID;
     m_requests->Send({.path = "/tivora/login",
                       .name = "LoginRoomHttp",
+                      .answerText = "[LoginRoom] error: %u, rsp: %s",
                       // The service expects the key in every login, an empty one in the first.
                       .members = {{"room_name", info.roomName},
                                   ConfigList(info),
@@ -264,9 +265,16 @@ void VumoRoomShow::OnLoginRoomResult(RoomAnswer& answer) {
 void VumoRoomShow::StoreLogin(const RoomLoginRsp& rsp) {
     RoomSession& session = m_room.info.session;
     if (rsp.uid) m_setting.SetUID(session.uid = rsp.uid);
-    if (rsp.heartBeatMs > 0)
+    if (rsp.heartBeatMs > 0) {
+        TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] server set heartbeat interval:%d",
+               rsp.heartBeatMs);
         session.heartBeatMs = std::max(uint32_t(rsp.heartBeatMs), kMinHeartBeatMs);
-    if (rsp.heartBeatTimeoutMs > 0) session.heartBeatTimeoutMs = uint32_t(rsp.heartBeatTimeoutMs);
+    }
+    if (rsp.heartBeatTimeoutMs > 0) {
+        TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] server set heartbeat timeout:%d",
+               rsp.heartBeatTimeoutMs);
+        session.heartBeatTimeoutMs = uint32_t(rsp.heartBeatTimeoutMs);
+    }
     if (!rsp.anchorUserID.empty()) {
         TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] anchor userID %s", rsp.anchorUserID.c_str());
         session.anchorUserID = rsp.anchorUserID;
@@ -316,8 +324,10 @@ void VumoRoomShow::ProcessLoginSuccess(const StreamList& own) {
     const std::string roomID = m_room.info.session.roomID;
     const int onlineCount = m_room.info.session.onlineCount;
     const auto list = MakeStreamInfoArray(streams.GetList());
-    TV_LOG(ESYSLOG_NOTICE, "[ProcessLoginSuccess] roomId %s, streamList %zu, own %zu",
-           roomID.c_str(), list.size(), own.size());
+    if (!own.empty())
+        TV_LOG(ESYSLOG_NOTICE, "[ProcessLoginSuccess] current stream have self stream");
+    TV_LOG(ESYSLOG_NOTICE, "[ProcessLoginSuccess] roomId %s, streamList %d", roomID.c_str(),
+           int(list.size()));
     m_callbackCenter->OnLoginRoom(0, roomID.c_str(), list.data(), unsigned(list.size()));
     if (stay == m_room.stay) m_callbackCenter->OnUpdateOnlineCount(onlineCount, roomID.c_str());
     if (stay != m_room.stay || own.empty()) return;
@@ -329,11 +339,16 @@ void VumoRoomShow::ProcessLoginSuccess(const StreamList& own) {
 void VumoRoomShow::ProcessReloginSuccess() {
     const uint64_t stay = m_room.stay;
     const std::string roomID = m_room.info.session.roomID;
-    TV_LOG(ESYSLOG_NOTICE, "[ProcessReloginSuccess] relogin roomId %s", roomID.c_str());
     m_callbackCenter->OnConnectState(kConnectReconnected, 0, roomID.c_str());
     if (stay != m_room.stay) return;
-    ownStreams.Compare(streams.TakeOwnOfLoginList());
+    const StreamList own = streams.TakeOwnOfLoginList();
+    if (!own.empty())
+        TV_LOG(ESYSLOG_NOTICE, "[ProcessReloginSuccess] relogin current stream have self stream");
+    ownStreams.Compare(own);
     streams.ReportLoginList();
+    if (stay != m_room.stay) return;
+    TV_LOG(ESYSLOG_NOTICE, "[ProcessReloginSuccess] relogin roomId %s, streamList %d",
+           roomID.c_str(), int(streams.GetList().size()));
 }
 
 // --- Logout ---
@@ -348,7 +363,11 @@ bool VumoRoomShow::LogoutRoom(std::shared_ptr<void> token) {
     m_room.isLeaving = true;
     AnswerHandler onLeft = [this, token = std::move(token),
                             stay = m_room.stay](const RoomAnswer& answer) {
-        if (stay != m_room.stay) return;  // called another login
+        if (stay != m_room.stay) {
+            TV_LOG(ESYSLOG_NOTICE,
+                   "[VumoRoomShow::OnLogoutRoom] m_logoutSeq is zero. called another login");
+            return;
+        }
         std::string roomID = answer.data["room_id"].GetStdString();
         if (roomID.empty()) roomID = m_room.info.session.roomID;
         m_callbackCenter->OnLogoutRoom(answer.result, roomID.c_str());
@@ -369,6 +388,7 @@ void VumoRoomShow::SendLogout(AnswerHandler handler, std::shared_ptr<const RoomI
     const bool isOther = room != nullptr;
     m_requests->Send({.path = "/tivora/logout",
                       .name = "RoomLogout",
+                      .answerText = "[Logout] error: %u, rsp: %s",
                       .members = {ConfigList(info)},
                       .msgs = {{"RoomId", session.roomID}, {"RoomRole", uint32_t(session.role)}},
                       .uploadStatistics = true,
@@ -399,6 +419,7 @@ void VumoRoomShow::HandleNetTypeDidChange(int type) {
                    "[HandleNetTypeDidChange] current room state is logouted, do nothing");
             return;
         }
+        TV_LOG(ESYSLOG_NOTICE, "[HandleNetTypeDidChange] start g_room_network_timmerid timer");
         SetTimer(m_room.info.session.heartBeatTimeoutMs, kNetworkLostTimer, true);
         m_room.state = RoomState::LoggedOut;
         m_loginStep = LoginStep::None;
@@ -476,12 +497,18 @@ void VumoRoomShow::OnIllegalSession() {
 
 bool VumoRoomShow::OnRecvKickoutMsg(const std::string& userID, uint64_t sessionID, int reason) {
     const RoomSession& session = m_room.info.session;
-    TV_LOG(ESYSLOG_NOTICE, "[OnRecvKickoutMsg] userId %s, sessionId %llu, room Session %llu",
-           userID.c_str(), static_cast<unsigned long long>(sessionID),
-           static_cast<unsigned long long>(session.sessionID));
-    if (!IsLoggedIn() || userID.empty() || userID != m_setting.GetUserID() ||
-        (sessionID != 0 && sessionID != session.sessionID))
+    const auto shownID = static_cast<unsigned long long>(sessionID);
+    if (!IsLoggedIn() || userID.empty()) return false;
+    if (userID != m_setting.GetUserID()) {
+        TV_LOG(ESYSLOG_NOTICE, "[OnRecvKickoutMsg] userId %s", userID.c_str());
         return false;
+    }
+    if (sessionID != 0 && sessionID != session.sessionID) {
+        TV_LOG(ESYSLOG_NOTICE, "[OnRecvKickoutMsg] sessionId %llu, room Session %llu", shownID,
+               static_cast<unsigned long long>(session.sessionID));
+        return false;
+    }
+    TV_LOG(ESYSLOG_NOTICE, "[OnRecvKickoutMsg] userId %s, sessionId %llu", userID.c_str(), shownID);
     const std::string roomID = session.roomID;
     ReportTask("Kickout", userID,
                {{"RoomId", roomID}, {"id_name", userID}, {"kickout_reason", reason}});

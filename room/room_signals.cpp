@@ -20,11 +20,18 @@ constexpr char kRequestTalk[] = "RequestVideoTalk";
 constexpr char kCancelTalk[] = "CancelVideoTalk";
 constexpr char kRespondTalk[] = "RespondVideoTalk";
 
+constexpr char kCustomSent[] = "[OnSendCustomCommand] errorCode %d, requestId %s, command %s";
+constexpr char kCustomAnswer[] = "[SendCustomCommand] errorCode: %d, rsp: %s";
+
 }  // namespace
 
 struct RoomSignals::Signal {
     int command;
-    const char* name;  // in the log, and unless it is a custom command of the statistics task
+    const char* operation;  // in the log
+    const char* task;       // of the statistics
+    const char* answerText;
+    const char* sentText;  // with the error, the request ID and the command of a video talk
+    const char* talk = "";
     Report report;
     std::string requestID;
     UserIDs to;
@@ -39,12 +46,12 @@ void RoomSignals::Send(const Signal& signal) {
     for (const std::string& userID : signal.to)
         if (!userID.empty()) receivers.push_back({{"id_name", userID}});
     int error =
-        Refuse(signal.name, {{signal.requestID}, {.text = signal.text, .mayBeEmpty = true}});
+        Refuse(signal.operation, {{signal.requestID}, {.text = signal.text, .mayBeEmpty = true}});
     for (const std::string& userID : signal.to)
-        if (!error) error = Refuse(signal.name, {{.text = userID, .mayBeEmpty = true}});
+        if (!error) error = Refuse(signal.operation, {{.text = userID, .mayBeEmpty = true}});
     // Without a known anchor the service finds him.
     if (!error && receivers.empty() && signal.command != kRequestJoin) {
-        TV_LOG(ESYSLOG_ERROR, "[%s] has no receiver", signal.name);
+        TV_LOG(ESYSLOG_ERROR, "[%s] has no receiver", signal.operation);
         error = kRoomBadArgument;
     }
     const auto report = [&callbacks = m_room.callbacks, report = signal.report](
@@ -53,8 +60,6 @@ void RoomSignals::Send(const Signal& signal) {
     };
     if (error) return report(error, signal.requestID.c_str(), nullptr);
 
-    TV_LOG(ESYSLOG_NOTICE, "[%s] requestId %s, %zu receivers, %zu bytes", signal.name,
-           signal.requestID.c_str(), receivers.size(), signal.text.size());
     const std::string roomID = m_room.info.session.roomID;
     JsonObject contents = {{"request_id", signal.requestID},
                            {"room_id", roomID},
@@ -67,25 +72,31 @@ void RoomSignals::Send(const Signal& signal) {
     std::vector<AV::TaskMsg> msgs = signal.msgs;
     msgs.emplace_back("RoomId", roomID);
     members.emplace_back("push_message", JsonText(contents));
-    m_room.Ask(
-        {.path = "/tivora/signal",
-         .name = isCustom ? "SendCustomCommand" : signal.name,
-         .members = std::move(members),
-         .msgs = std::move(msgs),
-         .uploadStatistics = !isCustom},
-        [this, report, name = signal.name, requestID = signal.requestID](const RoomAnswer& answer) {
-            TV_LOG(ESYSLOG_NOTICE, "[%s] errorCode %d, requestId %s", name, answer.result,
-                   requestID.c_str());
-            const std::string room = m_room.info.session.roomID;
-            report(answer.result, requestID.c_str(), room.c_str());
-        });
+    m_room.Ask({.path = "/tivora/signal",
+                .name = signal.task,
+                .answerText = signal.answerText,
+                .members = std::move(members),
+                .msgs = std::move(msgs),
+                .uploadStatistics = !isCustom},
+               [this, report, text = signal.sentText, talk = signal.talk,
+                requestID = signal.requestID](const RoomAnswer& answer) {
+                   TV_LOG(ESYSLOG_NOTICE, text, answer.result, requestID.c_str(), talk);
+                   const std::string room = m_room.info.session.roomID;
+                   report(answer.result, requestID.c_str(), room.c_str());
+               });
 }
 
 // --- Joining the live show ---
 
 void RoomSignals::RequestJoinLive(const std::string& requestID) {
+    TV_LOG(ESYSLOG_NOTICE, "[RequestJoinLive] requestId %s", requestID.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[RequestJoinLive] toUserId %s, requestId %s",
+           m_room.info.session.anchorUserID.c_str(), requestID.c_str());
     Send({.command = kRequestJoin,
-          .name = "RequestJoinLive",
+          .operation = "RequestJoinLive",
+          .task = "RequestJoinLive",
+          .answerText = "[SendRequestJoinLive] errorCode: %d, rsp: %s",
+          .sentText = "[OnSendRequestJonLive] errorCode %d, requestId %s",
           .report = &CallbackCenter::OnSendRequestJoinLive,
           .requestID = requestID,
           .to = {m_room.info.session.anchorUserID},
@@ -93,8 +104,13 @@ void RoomSignals::RequestJoinLive(const std::string& requestID) {
 }
 
 void RoomSignals::InviteJoinLive(const std::string& toUserID, const std::string& requestID) {
+    TV_LOG(ESYSLOG_NOTICE, "[InviteJoinLive] toUserId %s", toUserID.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::InviteJoinLive] toUserId %s", toUserID.c_str());
     Send({.command = kInviteJoin,
-          .name = "InviteJoinLive",
+          .operation = "InviteJoinLive",
+          .task = "InviteJoinLive",
+          .answerText = "[SendInviteJoinLive] errorCode: %d, rsp; %s",
+          .sentText = "[OnSendInviteJoinLive] errorCode %d, requestId %s",
           .report = &CallbackCenter::OnSendInviteJoinLive,
           .requestID = requestID,
           .to = {toUserID},
@@ -102,8 +118,13 @@ void RoomSignals::InviteJoinLive(const std::string& toUserID, const std::string&
 }
 
 void RoomSignals::EndJoinLive(const std::string& toUserID, const std::string& requestID) {
+    TV_LOG(ESYSLOG_NOTICE, "[EndJoinLive] toUserId %s", toUserID.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::EndJoinLive] toUserId %s", toUserID.c_str());
     Send({.command = kEndJoin,
-          .name = "SendEndJoinLive",
+          .operation = "EndJoinLive",
+          .task = "SendEndJoinLive",
+          .answerText = "[SendEndJoinLive] errorCode: %d, rsp: %s",
+          .sentText = "[OnSendEndJoinLive] errorCode %d, requestId %s",
           .report = &CallbackCenter::OnSendEndJoinLive,
           .requestID = requestID,
           .to = {toUserID},
@@ -112,8 +133,15 @@ void RoomSignals::EndJoinLive(const std::string& toUserID, const std::string& re
 
 void RoomSignals::JoinLiveResult(const std::string& requestID, const std::string& toUserID,
                                  bool accept) {
+    TV_LOG(ESYSLOG_NOTICE, "[JoinLiveResult] requestId %s, toUserId %s, result %d",
+           requestID.c_str(), toUserID.c_str(), accept);
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::JoinLiveResult] toUserId %s, requestId %s",
+           toUserID.c_str(), requestID.c_str());
     Send({.command = kJoinResult,
-          .name = "SendJoinLiveResult",
+          .operation = "JoinLiveResult",
+          .task = "SendJoinLiveResult",
+          .answerText = "[SendJoinLiveResult] errorCode: %d, rsp: %s",
+          .sentText = "[OnSendJoinLiveResult] errorCode %d, requestId %s",
           .report = &CallbackCenter::OnSendJoinLiveResult,
           .requestID = requestID,
           .to = {toUserID},
@@ -125,8 +153,13 @@ void RoomSignals::JoinLiveResult(const std::string& requestID, const std::string
 
 void RoomSignals::SendCustomCommand(const UserIDs& userIDs, const std::string& content,
                                     const std::string& requestID) {
+    TV_LOG(ESYSLOG_NOTICE, "[SendCustomCommand] content %s", Hidden(content));
+    TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::SendCustomCommand] requestId %s", requestID.c_str());
     Send({.command = kCustomCommand,
-          .name = "SendCustomCommand",
+          .operation = "SendCustomCommand",
+          .task = "SendCustomCommand",
+          .answerText = kCustomAnswer,
+          .sentText = kCustomSent,
           .report = &CallbackCenter::OnSendCustomCommand,
           .requestID = requestID,
           .to = userIDs,
@@ -137,10 +170,17 @@ void RoomSignals::SendCustomCommand(const UserIDs& userIDs, const std::string& c
 
 void RoomSignals::RequestVideoTalk(const UserIDs& userIDs, const std::string& content,
                                    const std::string& requestID) {
+    TV_LOG(ESYSLOG_NOTICE, "[RequestVideoTalk] content %s, requestId %s", Hidden(content),
+           requestID.c_str());
     const std::string text =
         JsonText({{"command", kRequestTalk}, {"content", content, JsonEmpty::kWritten}});
+    TV_LOG(ESYSLOG_NOTICE, "[RequestVideoTalk] content %s", Hidden(content));
     Send({.command = kCustomCommand,
-          .name = kRequestTalk,
+          .operation = "RequestVideoTalk",
+          .task = "SendCustomCommand",
+          .answerText = kCustomAnswer,
+          .sentText = kCustomSent,
+          .talk = kRequestTalk,
           .report = &CallbackCenter::OnSendRequestVideoTalk,
           .requestID = requestID,
           .to = userIDs,
@@ -150,8 +190,14 @@ void RoomSignals::RequestVideoTalk(const UserIDs& userIDs, const std::string& co
 }
 
 void RoomSignals::CancelVideoTalk(const UserIDs& userIDs, const std::string& requestID) {
+    TV_LOG(ESYSLOG_NOTICE, "[CancelVideoTalk] requestId %s", requestID.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[CancelVideoTalk] content %s", kCancelTalk);
     Send({.command = kCustomCommand,
-          .name = kCancelTalk,
+          .operation = "CancelVideoTalk",
+          .task = "SendCustomCommand",
+          .answerText = kCustomAnswer,
+          .sentText = kCustomSent,
+          .talk = kCancelTalk,
           .report = &CallbackCenter::OnSendCancelVideoTalk,
           .requestID = requestID,
           .to = userIDs,
@@ -161,9 +207,15 @@ void RoomSignals::CancelVideoTalk(const UserIDs& userIDs, const std::string& req
 
 void RoomSignals::RespondRequestVideoTalk(const std::string& requestID, const std::string& toUserID,
                                           bool accept) {
+    TV_LOG(ESYSLOG_NOTICE, "[RespondVideoTalk] requestId %s", requestID.c_str());
     const std::string text = JsonText({{"command", kRespondTalk}, {"content", accept ? 1 : 0}});
+    TV_LOG(ESYSLOG_NOTICE, "[RespondRequestVideoTalk] content %s", text.c_str());
     Send({.command = kCustomCommand,
-          .name = kRespondTalk,
+          .operation = "RespondRequestVideoTalk",
+          .task = "SendCustomCommand",
+          .answerText = kCustomAnswer,
+          .sentText = kCustomSent,
+          .talk = kRespondTalk,
           .report = &CallbackCenter::OnSendRespondVideoTalk,
           .requestID = requestID,
           .to = {toUserID},
@@ -183,13 +235,10 @@ bool RoomSignals::OnPush(uint32_t command, const AV::CVumoJson& push) {
     // A custom command has a list of addressees, and the service sends it to those only.
     const bool isForUs = command == kPushCustomCommand ||
                          (!toUserID.empty() && toUserID == m_room.setting.GetUserID());
-    TV_LOG(ESYSLOG_NOTICE, "[OnRecvSignal] %u, requestId %s, userId %s", command, requestID.c_str(),
-           userID.c_str());
     if (requestID.empty() || userID.empty() || !isForUs) {
-        TV_LOG(ESYSLOG_ERROR, "[HandleRecvPushLiveMsg] %s",
-               requestID.empty() ? "requestId is empty"
-               : userID.empty()  ? "from UserId is empty"
-                                 : "strUserId is not equal");
+        TV_LOG(ESYSLOG_ERROR, requestID.empty() ? "[HandleRecvPushLiveMsg] requestId is empty"
+                              : !isForUs        ? "[HandleRecvPushLiveMsg] strUserId is not equal"
+                                                : "[HandleRecvPushLiveMsg] from UserId is empty");
         return true;
     }
     const char *const id = requestID.c_str(), *const from = userID.c_str(),
@@ -197,15 +246,22 @@ bool RoomSignals::OnPush(uint32_t command, const AV::CVumoJson& push) {
     CallbackCenter& callbacks = m_room.callbacks;
     switch (command) {
         case kPushRequestJoin:
+            TV_LOG(ESYSLOG_NOTICE, "[OnRecvRequestJoinLive] requestId %s, userId %s", id, from);
             callbacks.OnRecvRequestJoinLive(id, from, name, room);
             break;
-        case kPushJoinResult:
-            callbacks.OnRecvJoinLiveResult(id, from, name, push["result"].GetInt() != 0, room);
+        case kPushJoinResult: {
+            const bool isAccepted = push["result"].GetInt() != 0;
+            TV_LOG(ESYSLOG_NOTICE, "[OnRecvJoinLiveResultMsg] requestId %s, userId %s, result %d",
+                   id, from, isAccepted);
+            callbacks.OnRecvJoinLiveResult(id, from, name, isAccepted, room);
             break;
+        }
         case kPushInviteJoin:
+            TV_LOG(ESYSLOG_NOTICE, "[OnRecvInviteJoinMsg] requestId %s, userId %s", id, from);
             callbacks.OnRecvInviteJoinLive(id, from, name, room);
             break;
         case kPushEndJoin:
+            TV_LOG(ESYSLOG_NOTICE, "[OnRecvEndJoinLiveMsg] requestId %s, userId %s", id, from);
             callbacks.OnRecvEndJoinLive(id, from, name, room);
             break;
         default:
@@ -225,13 +281,20 @@ void RoomSignals::OnCustomCommand(const std::string& requestID, const std::strin
     const std::string command = talk["command"].GetStdString();
     if (command == kRequestTalk) {
         const std::string text = talk["content"].GetStdString();
+        TV_LOG(ESYSLOG_NOTICE, "[OnRecvCustomCommandMsg] RequestVideoTalk requestId %s, content %s",
+               id, Hidden(text));
         m_room.callbacks.OnRecvRequestVideoTalk(id, from, name, room, text.c_str());
     } else if (command == kCancelTalk) {
+        TV_LOG(ESYSLOG_NOTICE, "[OnRecvCustomCommandMsg] cancelVideoTalk requestId %s", id);
         m_room.callbacks.OnRecvCancelVideoTalk(id, from, name, room);
     } else if (command == kRespondTalk) {
-        m_room.callbacks.OnRecvRespondVideoTalk(id, from, name, room,
-                                                talk["content"].GetInt() == 1);
+        const int result = talk["content"].GetInt();
+        TV_LOG(ESYSLOG_NOTICE, "[OnRecvCustomCommandMsg] respondVideoTalk requestId %s, rersult %d",
+               id, result);
+        m_room.callbacks.OnRecvRespondVideoTalk(id, from, name, room, result == 1);
     } else {
+        TV_LOG(ESYSLOG_NOTICE, "[OnRecvCustomCommandMsg] requestId %s, content %s", id,
+               Hidden(content));
         m_room.callbacks.OnRecvCustomCommand(id, from, name, room, content.c_str());
     }
 }

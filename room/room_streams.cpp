@@ -155,6 +155,7 @@ void RoomStreams::GetServerStreamList() {
     m_isQuerying = true;
     m_room.Ask({.path = "/tivora/stream",
                 .name = "GetCurrentStreamList",
+                .answerText = "[GetCurrentStreamList] error: %u, rsp: %s",
                 .members = {{"push_subcmd", kListCommand}},
                 .uploadStatistics = true,
                 .staleText = "Error on Stream seq"},
@@ -171,8 +172,11 @@ void RoomStreams::OnGetCurrentStreamList(RoomAnswer& answer) {
         answer.result = kUnreadableAnswer;
     const std::string roomID = answer.data["room_id"].GetStdString();
     if (answer.result != 0 || (!roomID.empty() && roomID != m_room.info.session.roomID)) {
-        TV_LOG(ESYSLOG_ERROR, "[OnGetCurrentStreamList] errorCode %d, room %s", answer.result,
-               roomID.c_str());
+        if (answer.result == 0) {
+            TV_LOG(ESYSLOG_ERROR, "[CheckSafeCallback] roomId is not equal");
+        } else {
+            TV_LOG(ESYSLOG_ERROR, "[OnGetCurrentStreamList] errorCode %d", answer.result);
+        }
         return;
     }
     StreamList streams = ReadStreams(list, {});

@@ -43,7 +43,7 @@ public:
     void ReportLoginList();
 
     // This user's own streams count too, but nothing is pushed about them.
-    void CountOwnChange() { ++m_seq; }
+    int CountOwnChange() { return ++m_seq; }
 
     void OnLoginSent() override;
     void OnLoginAnswer(const AV::CVumoJson& data) override;

@@ -51,20 +51,22 @@ void RoomUsers::OnLoginSent() {
 }
 
 void RoomUsers::GetServerUserList() {
-    Fetch(!m_room.info.userStateFlag);
+    TV_LOG(ESYSLOG_NOTICE, "[GetUserList]");
+    Fetch("GetServerUserList", !m_room.info.userStateFlag);
 }
 
 void RoomUsers::GetServerLatestUserList() {
-    Fetch(m_room.info.userStateFlag);
+    TV_LOG(ESYSLOG_NOTICE, "[GetLatestUserList");
+    Fetch("GetServerLatestUserList", m_room.info.userStateFlag);
 }
 
-void RoomUsers::Fetch(bool timeAscending) {
+void RoomUsers::Fetch(const char* operation, bool timeAscending) {
     m_isWanted = true;
     if (!m_room.IsLoggedIn() || m_isQuerying) {
-        TV_LOG(ESYSLOG_ERROR, "[GetServerUserList] is %s", m_isQuerying ? "querying" : "not login");
+        TV_LOG(ESYSLOG_ERROR, "[%s] is %s", operation, m_isQuerying ? "querying" : "not login");
         return;
     }
-    TV_LOG(ESYSLOG_NOTICE, "[GetServerUserList]");
+    TV_LOG(ESYSLOG_NOTICE, "[%s]", operation);
     m_fetched.clear();
     m_pending.clear();
     m_seqBeforeQuery = m_seq;
@@ -80,6 +82,7 @@ void RoomUsers::GetServerUserListWithPage(uint32_t index) {
     m_index = index;
     m_room.Ask({.path = "/tivora/userlist",
                 .name = "GetCurrentUserList",
+                .answerText = "[GetCurrentUserList] error: %u, rsp: %s",
                 .members = {{"user_index", index}, {"sort_type", m_isAscending ? 1 : 0}},
                 .msgs = {{"CurrentIndex", index}, {"TimeAscend", m_isAscending}},
                 .staleText = "Error on User seq"},
@@ -114,8 +117,13 @@ void RoomUsers::OnGetCurrentUserList(uint32_t index, RoomAnswer& answer) {
            "[OnGetCurrentUserList] vecUserList %zu, before %u current %u, server %u userSeq %u",
            page.users.size(), index, page.lastIndex, page.serverIndex, page.userSeq);
     const std::string self = m_room.setting.GetUserID();
-    for (RoomUser& user : page.users)
-        if (user.userID != self) m_fetched.push_back(std::move(user));
+    for (RoomUser& user : page.users) {
+        if (user.userID != self) {
+            m_fetched.push_back(std::move(user));
+        } else {
+            TV_LOG(ESYSLOG_NOTICE, "[OnGetCurrentUserList] is self userId");
+        }
+    }
     if (!m_room.info.userStateFlag) return Finish();
 
     if (index == 0) m_seq = int(page.userSeq);
@@ -126,6 +134,7 @@ void RoomUsers::OnGetCurrentUserList(uint32_t index, RoomAnswer& answer) {
                index, page.lastIndex, page.serverIndex);
         return Abandon();
     }
+    TV_LOG(ESYSLOG_NOTICE, "[OnGetCurrentUserList] fetch next page %d", int(page.lastIndex) + 1);
     GetServerUserListWithPage(page.lastIndex + 1);
 }
 
@@ -134,8 +143,11 @@ void RoomUsers::Finish() {
     MergePendingUpdates();
     const UserList users = std::exchange(m_fetched, {});
     UpdateAnchorInfo(users);
-    TV_LOG(ESYSLOG_NOTICE, "[OnGetCurrentUserList] total, user number: %zu", users.size());
-    if (m_room.info.userStateFlag) return Report(users, kUserListFull);
+    if (m_room.info.userStateFlag) {
+        TV_LOG(ESYSLOG_NOTICE, "[OnGetCurrentUserList] total, user number: %d", int(users.size()));
+        return Report(users, kUserListFull);
+    }
+    TV_LOG(ESYSLOG_NOTICE, "[OnGetCurrentUserList] increase, user number: %d", int(users.size()));
     if (!users.empty()) Report(users, kUserListIncrement);
 }
 
@@ -162,6 +174,7 @@ bool RoomUsers::OnPush(uint32_t command, const AV::CVumoJson& push) {
     TV_LOG(ESYSLOG_NOTICE, "[OnRecvUserInfoUpdateMsg] userInfo %zu, userSeq %d, m_userSeq %d",
            users.size(), seq, m_seq);
     if (!m_room.info.userStateFlag) {
+        TV_LOG(ESYSLOG_NOTICE, "[OnRecvUserInfoUpdateMsg] don't need user update");
         UpdateAnchorInfo(users);
         return true;
     }
@@ -174,6 +187,7 @@ bool RoomUsers::OnPush(uint32_t command, const AV::CVumoJson& push) {
     }
     m_seq = seq;
     if (m_isQuerying) {
+        TV_LOG(ESYSLOG_NOTICE, "[OnRecvUserInfoUpdateMsg] get push while querying");
         m_pending.insert(m_pending.end(), users.begin(), users.end());
     } else if (!users.empty()) {
         UpdateAnchorInfo(users);

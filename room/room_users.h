@@ -51,7 +51,7 @@ private:
     static constexpr unsigned kPageWaitMs = 5000;
     static constexpr unsigned kMaxPageWaits = 24;
 
-    void Fetch(bool timeAscending);
+    void Fetch(const char* operation, bool timeAscending);
     void GetServerUserListWithPage(uint32_t index);
     void OnTimer(unsigned /*id*/) override { GetServerUserListWithPage(m_index); }
     void OnGetCurrentUserList(uint32_t index, RoomAnswer& answer);

@@ -35,7 +35,9 @@ template <typename Item>
 class WindowQueue final : public CVUMOTimer {
 public:
     struct Rules {
-        size_t batch;  // items that leave together
+        const char* timerText;  // in the log, when a batch leaves
+        const char* armedText;  // with the window, the delay and the rest of the window
+        size_t batch;           // items that leave together
         // When the next batch leaves, from now.
         std::function<uint32_t(const SendWindow&)> delayMs;
         std::function<void(std::vector<Item>)> send;
@@ -65,6 +67,7 @@ public:
     }
 
     void OnTimer(unsigned /*id*/) override {
+        TV_LOG(ESYSLOG_NOTICE, "%s", m_rules.timerText);
         if (m_items.empty() || !m_room.IsLoggedIn()) return;
         const auto end = m_items.begin() + long(std::min(m_rules.batch, m_items.size()));
         std::vector<Item> batch(std::make_move_iterator(m_items.begin()),
@@ -75,16 +78,17 @@ public:
     }
 
 private:
+    static constexpr char kTag[] = "RoomShow";
     static constexpr size_t kMaxItems = 1000;
     static constexpr uint32_t kMaxWindowMs = 3600 * 1000;  // whatever the service asks for
     // Between batches when there are no windows any more: a path takes 30 requests a minute.
     static constexpr uint32_t kNoWindowMs = 2000;
 
     void Arm() {
-        constexpr char kTag[] = "RoomShow";
         const SendWindow now = Now();
         const uint32_t delayMs = now.lengthMs ? m_rules.delayMs(now) : kNoWindowMs;
-        TV_LOG(ESYSLOG_NOTICE, "[CreateWindowTimer] tw: %u, interval: %u", now.lengthMs, delayMs);
+        TV_LOG(ESYSLOG_NOTICE, m_rules.armedText, now.lengthMs, delayMs,
+               now.lengthMs ? now.RestMs() : 0);
         SetTimer(delayMs, 1, true);
     }
 
