@@ -15,7 +15,9 @@ std::string_view HostPart(std::string_view url, const char* caller) {
     }
     const size_t scheme = url.find("://");
     if (scheme == url.npos) {
-        TV_LOG(ESYSLOG_ERROR, "%s, invalid url: %s", caller, std::string(url).c_str());
+        // What follows the host may be a key.
+        TV_LOG(ESYSLOG_ERROR, "%s, invalid url: %s", caller,
+               std::string(url.substr(0, url.find_first_of("/?"))).c_str());
         return {};
     }
     url.remove_prefix(scheme + 3);

@@ -38,8 +38,8 @@ VumoAVApiImpl* MakeImpl(const char* function) {
 }
 
 template <typename Callback>
-bool SetInterface(const char* name, Callback* callback) {
-    TV_LOG(ESYSLOG_NOTICE, "%s %p", name, static_cast<void*>(callback));
+bool SetInterface(const char* name, Callback* callback, const char* label = "") {
+    TV_LOG(ESYSLOG_NOTICE, "%s%s %p", name, label, static_cast<void*>(callback));
     return Register({kTag, name, callback, "func ptr"}, callback,
                     [](CallbackCenter& center, Callback* value, uint32_t seq) {
                         center.SetCallbackInner(value, seq);
@@ -118,7 +118,7 @@ int GetMaxExternalVideoSourceCount() {
 }
 
 bool SetCallback(IVumoLiveCallback* callback) {
-    return SetInterface("[AV::SetCallback]", callback);
+    return SetInterface("[AV::SetCallback]", callback, ", pCB:");
 }
 void SetCallback2(IVumoLiveCallback2* callback) {
     SetInterface("[AV::SetCallback2]", callback);

@@ -96,7 +96,8 @@ VumoAVApiImpl::VumoAVApiImpl()
                   },
               .externalStreamID =
                   [this](int channel) { return m_external.GetExternalVideoStreamID(channel); },
-          })),
+          },
+          [this] { return IsEngineStarted(); })),
       m_http(std::make_unique<BASE::CVumoHttpCenter>()),
       m_netMonitor(BASE::NetMonitor::Create()),
       m_wiring(m_context, *m_http, *m_netMonitor, m_dns, m_collector),

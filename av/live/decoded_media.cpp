@@ -43,8 +43,10 @@ void DecodedMedia::HandleEngineStart(AVE::EngineMode mode) {
 // --- Pictures ---
 
 void DecodedMedia::SetExternalRender(bool external, int type) {
-    TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetExternalRender], bExternalRender: %d, type: %d",
-           external, type);
+    constexpr bool isDecoding = true;  // the application never gets encoded pictures
+    TV_LOG(ESYSLOG_NOTICE,
+           "[VumoAVApiImpl::SetExternalRender], bExternalRender: %d, type: %d, bDecoding: %d",
+           external, type, isDecoding);
     if (!external || type == kRenderPictures) m_showsAll = external;
 }
 

@@ -64,6 +64,10 @@ void EngineNotices::AVE_OnPlayEnd(int channel, const char* url, int reason, uint
 
 void EngineNotices::AVE_OnPlayTraceEvent(int category, int event, int channel) {
     PostToMainTask([this, category, event, channel] {
+        if (!m_isEngineStarted()) {
+            TV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::AVE_OnPlayTraceEvent] engine already stoped");
+            return;
+        }
         if (const auto play = m_show.GetPlayChannel(channel)) play->OnTraceEvent(category, event);
     });
 }

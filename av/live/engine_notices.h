@@ -30,8 +30,10 @@ public:
         std::function<std::string(int channel)> externalStreamID;  // any thread
     };
 
-    EngineNotices(CVumoLiveShow& show, RecordEvents records)
-        : m_show(show), m_records(std::move(records)) {}
+    EngineNotices(CVumoLiveShow& show, RecordEvents records, std::function<bool()> isEngineStarted)
+        : m_show(show),
+          m_records(std::move(records)),
+          m_isEngineStarted(std::move(isEngineStarted)) {}
 
     void AVE_OnPlayBegin(int channel, const char* url, uint64_t veSeq) override;
     void AVE_OnPlayEnd(int channel, const char* url, int reason, uint64_t veSeq,
@@ -60,6 +62,7 @@ private:
 
     CVumoLiveShow& m_show;
     const RecordEvents m_records;
+    const std::function<bool()> m_isEngineStarted;
     std::atomic<uint64_t> m_blocks{0};
 
     std::mutex m_recordsMutex;

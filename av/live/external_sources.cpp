@@ -71,7 +71,8 @@ std::shared_ptr<AVE::CExternalDataSource> ExternalSources::OpenSource(int index,
             TV_LOG(ESYSLOG_ERROR, "[VumoAVApiImpl::StartExternalVideoPlay] start recv error %d",
                    result);
         else
-            TV_LOG(ESYSLOG_ERROR, "[VumoAVApiImpl::StartExternalVideoPlay] get data source error");
+            TV_LOG(ESYSLOG_ERROR,
+                   "[VumoAVApiImpl::StartExternalVideoPlay] get data source error %d", -1);
         return engine.StopPlay(channel);
     });
     return source;
