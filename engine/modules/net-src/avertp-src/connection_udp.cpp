@@ -116,6 +116,7 @@ void CUDPClientConn::Run() {
 void CUDPClientConn::CloseSocket() {
     if (m_socket >= 0) close(m_socket);
     m_socket = -1;
+    m_unsent.Clear();
 }
 
 bool CUDPClientConn::Connect() {
@@ -265,7 +266,10 @@ void CUDPClientConn::HandOn(int count) {
 }
 
 int CUDPClientConn::Send(std::span<const uint8_t> packet) {
-    const auto sent = static_cast<int>(send(m_socket, packet.data(), packet.size(), MSG_NOSIGNAL));
+    const auto sendNow = [this](std::span<const uint8_t> datagram) {
+        return static_cast<int>(send(m_socket, datagram.data(), datagram.size(), MSG_NOSIGNAL));
+    };
+    const int sent = m_peer == Peer::kSink ? m_unsent.Send(packet, sendNow) : sendNow(packet);
     // A refused datagram of before is reported here too; heartbeats tell when the server is gone.
     if (sent < 0 && !IsPassing(errno))
         LogError("[ERROR] udp-client-conn: send error [%d]\n", errno);

@@ -11,13 +11,18 @@
 #include "base/wake_event.h"
 #include "engine/framework/queue_thread.h"
 #include "engine/modules/net-src/avertp-src/connection.h"
+#include "engine/modules/net-src/avertp-src/send_queue.h"
 
 namespace AVE {
 
 // Each datagram is one packet.
 class CUDPClientConn final : public CClientConn {
 public:
-    CUDPClientConn() = default;
+    // A sink is sent media, which wait when the system has no room for them. What a source is sent
+    // would be outdated by then.
+    enum class Peer { kSource, kSink };
+
+    explicit CUDPClientConn(Peer peer = Peer::kSource) : m_peer(peer) {}
     ~CUDPClientConn() override { Close(); }
 
     int Open(const std::string& threadName) override;
@@ -44,6 +49,7 @@ private:
     void PrepareBuffers();
     void CloseSocket();
 
+    const Peer m_peer;
     CWakeEvent m_wake;
     std::atomic<bool> m_closing{false};
 
@@ -52,6 +58,7 @@ private:
     uint32_t m_address = 0;  // of the server
     bool m_hasRoom = false;  // for what comes between two looks
     bool m_hasMore = false;  // than one look takes
+    CSendQueue m_unsent;
     std::vector<uint8_t> m_memory;
     std::vector<iovec> m_buffers;
     std::vector<mmsghdr> m_messages;
