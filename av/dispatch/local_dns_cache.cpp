@@ -329,7 +329,7 @@ void LocalDNSCache::DetectUnreachableIp() {
             }
         }
     }
-    const std::shared_ptr<BASE::NetMonitor> monitor = BASE::GetNetMonitor();
+    BASE::NetMonitor* const monitor = BASE::GetNetMonitor();
     if (!monitor) return;
     for (const Probe& probe : probes)
         monitor->StartDetect(&probe.request, [this, domain = probe.domain](const auto& result) {

@@ -1,7 +1,5 @@
 #include "av/dispatch/vumo_dns.h"
 
-#include <atomic>
-
 #include "av/dispatch/http_request.h"
 #include "av/net/log_url.h"
 #include "av/net/net_detector.h"
@@ -26,19 +24,10 @@ constexpr char kTag[] = "VumoDNS";
 
 constexpr int kMaxTriedCount = 5;
 
-std::atomic<CVumoDNS*> g_dns{nullptr};
-
 }  // namespace
 
 CVumoDNS& GetVumoDNS() {
-    if (auto* dns = g_dns.load()) return *dns;
-    // Leaked on purpose: task threads may still ask while the process exits.
-    static CVumoDNS& idle = *new CVumoDNS;
-    return idle;
-}
-
-void InstallVumoDNS(CVumoDNS* dns) {
-    g_dns = dns;
+    return OrStandIn(GetAVContext().dns);
 }
 
 CVumoDNS::CVumoDNS() = default;

@@ -72,9 +72,7 @@ private:
     CertData m_certData;
 };
 
-// The component of the AV implementation object, which installs it and withdraws it with null.
-// Without one an idle stand-in answers. Any thread.
+// The component of the AV implementation object. Without one an idle stand-in answers. Any thread.
 CVumoDNS& GetVumoDNS();
-void InstallVumoDNS(CVumoDNS* dns);
 
 }  // namespace VUMO::AV

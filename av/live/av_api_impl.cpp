@@ -76,16 +76,6 @@ VumoAVApiImpl::VumoAVApiImpl()
     : m_mt(MakeRef<CVUMOTaskIO>("mt", 10, 1)),
       m_log(MakeRef<CVUMOTaskBase>("log", 10, 1)),
       m_scope(MakeRef<CScopeHolder<VumoAVApiImpl>>(this)),
-      m_dnsTasks(std::make_unique<DnsTaskPool>()),
-      m_context{.mainTask = m_mt.get(),
-                .logTask = m_log.get(),
-                .scope = m_scope.get(),
-                .setting = &m_setting,
-                .callbackCenter = &m_callbacks,
-                .localPattern = &m_patterns,
-                .compCenter = &m_compCenter,
-                .dnsTasks = m_dnsTasks.get(),
-                .signals = &m_signals},
       m_liveShow(std::make_unique<CVumoLiveShow>(m_engine, m_pinger, m_logUploader)),
       m_notices(std::make_unique<EngineNotices>(
           *m_liveShow,
@@ -98,9 +88,24 @@ VumoAVApiImpl::VumoAVApiImpl()
                   [this](int channel) { return m_external.GetExternalVideoStreamID(channel); },
           },
           [this] { return IsEngineStarted(); })),
-      m_http(std::make_unique<BASE::CVumoHttpCenter>()),
       m_netMonitor(BASE::NetMonitor::Create()),
-      m_wiring(m_context, *m_http, *m_netMonitor, m_dns, m_collector),
+      m_context{
+          .mainTask = m_mt.get(),
+          .logTask = m_log.get(),
+          .scope = m_scope.get(),
+          .setting = &m_setting,
+          .callbackCenter = &m_callbacks,
+          .localPattern = &m_patterns,
+          .compCenter = &m_compCenter,
+          .dnsTasks = &m_dnsTasks,
+          .signals = &m_signals,
+          .collector = &m_collector,
+          .dns = &m_dns,
+          .http = &m_http,
+          .netMonitor = m_netMonitor.get(),
+          .engine = {.setConfig = [](const char* text) { AVE::GetEngineConfig().SetConfig(text); },
+                     .getMaxChannels = AVE::GetMaxChannels}},
+      m_wiring(m_context, m_http, *m_netMonitor, m_dns, m_collector),
       m_records(m_engine, *m_notices, *m_liveShow, m_callbacks, m_setting,
                 [this](AVE::EngineMode mode) { StartEngineIfNeeded(mode); }),
       m_streams(*m_liveShow, m_engine, m_setting,
@@ -110,15 +115,9 @@ VumoAVApiImpl::VumoAVApiImpl()
       m_media(m_engine, m_callbacks),
       m_config(m_setting, m_compCenter.GetEngineSetting(), m_engine) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::VumoAVApiImp] enter");
-    SetEngineAccess({.setConfig = [](const char* text) { AVE::GetEngineConfig().SetConfig(text); },
-                     .getMaxChannels = AVE::GetMaxChannels});
     AVE::SetLogCallback(
         [](int level, const char* text) { engine_log_hook(unsigned(level), text); });
     InstallAVContext(&m_context);
-    InstallDataCollector(&m_collector);
-    InstallVumoDNS(&m_dns);
-    BASE::SetHttpCenter(m_http.get());
-    BASE::SetNetMonitor(m_netMonitor);
 }
 
 // Threads end before what they use, and the engine before the receivers of its notifications.
@@ -130,15 +129,9 @@ VumoAVApiImpl::~VumoAVApiImpl() {
     // Both threads may be starting a request: they end before the centre does.
     m_mt->Stop();
     m_collector.Stop();
-    BASE::SetHttpCenter(nullptr);
-    m_http.reset();
-    m_dnsTasks.reset();
+    m_http.Stop();
+    m_dnsTasks.Stop();
     m_log->Stop();
-
-    BASE::SetNetMonitor(nullptr);
-    m_netMonitor.reset();
-    InstallVumoDNS(nullptr);
-    InstallDataCollector(nullptr);
     m_engine.Destroy();
     m_notices.reset();
     m_liveShow.reset();

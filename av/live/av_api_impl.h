@@ -87,8 +87,7 @@ private:
     CallbackCenter m_callbacks;
     Setting m_setting;
     CompCenter m_compCenter;
-    std::unique_ptr<DnsTaskPool> m_dnsTasks;
-    const AVContext m_context;
+    DnsTaskPool m_dnsTasks;
 
     EngineOwner m_engine;
     Pinger m_pinger;
@@ -97,8 +96,9 @@ private:
     std::unique_ptr<EngineNotices> m_notices;
     CVumoDNS m_dns;
     DataCollector m_collector;
-    std::unique_ptr<BASE::CVumoHttpCenter> m_http;
-    std::shared_ptr<BASE::NetMonitor> m_netMonitor;
+    BASE::CVumoHttpCenter m_http;
+    const std::shared_ptr<BASE::NetMonitor> m_netMonitor;
+    const AVContext m_context;
     ServiceWiring m_wiring;
 
     AvRecords m_records;

@@ -8,6 +8,7 @@
 
 #include "av/net/log_url.h"
 #include "av/net/socket_event.h"
+#include "av/settings/av_context.h"
 #include "base/fd_event.h"
 #include "base/ids.h"
 #include "base/log.h"
@@ -22,8 +23,6 @@ constexpr int kDefaultThreshold = 30;
 
 // The event table of "hc" has 64 places. Further transfers wait inside libcurl.
 constexpr long kMaxConnections = 60;
-
-std::atomic<CVumoHttpCenter*> g_center{nullptr};
 
 // Held while libcurl or a request's builder may use OpenSSL, whose tables go when the process
 // exits. "hc" may still be running then: from that moment this is false, and both have to be left
@@ -58,10 +57,7 @@ private:
 }  // namespace
 
 CVumoHttpCenter* GetHttpCenter() {
-    return g_center;
-}
-void SetHttpCenter(CVumoHttpCenter* center) {
-    g_center = center;
+    return VUMO::AV::GetAVContext().http;
 }
 
 bool IsHttpClientError(int error) {
@@ -84,6 +80,11 @@ CVumoHttpCenter::CVumoHttpCenter() : m_hc(MakeRef<CVUMOTaskIO>("hc", 10, 1)) {
 }
 
 CVumoHttpCenter::~CVumoHttpCenter() {
+    Stop();
+}
+
+void CVumoHttpCenter::Stop() {
+    if (m_isStopped.exchange(true)) return;
     // Everything posted before runs first; what comes after finds the centre closed.
     PostToHc([this] {
         m_closed = true;
@@ -120,6 +121,7 @@ void CVumoHttpCenter::PostToHc(std::function<void()> job) {
 int CVumoHttpCenter::StartRequest(const HttpRequestBuilder& builder,
                                   const HttpResponseHandler& response,
                                   const std::function<void(uint32_t seq)>& numbered) {
+    if (m_isStopped) return 0;
     const auto generate = SeqGenerator.Get();
     const int seq = generate ? generate() : static_cast<int>(NextGlobalSeq());
     if (!response) {

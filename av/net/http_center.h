@@ -5,6 +5,7 @@
 
 #include <curl/curl.h>
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -53,7 +54,6 @@ public:
     static constexpr int kMaxRetries = 5;
 
     CVumoHttpCenter();
-    // Ends running transfers without an answer and waits for "hc".
     ~CVumoHttpCenter();
     CVumoHttpCenter(const CVumoHttpCenter&) = delete;
     CVumoHttpCenter& operator=(const CVumoHttpCenter&) = delete;
@@ -62,9 +62,12 @@ public:
     // they are given on "hc".
     void Init(CRefCount* scope, CVUMOTaskBase* task);
     void Uninit() {}
+    // For good: ends running transfers without an answer and waits for "hc". Any thread may still
+    // ask for requests; there will be none.
+    void Stop();
 
-    // The request's number; 0 and no request without a response function. `numbered` hears the
-    // number inside the call, before "hc" reports anything about the request.
+    // The request's number; 0 and no request without a response function or after the stop.
+    // `numbered` hears the number inside the call, before "hc" reports anything about the request.
     int StartRequest(const HttpRequestBuilder& builder, const HttpResponseHandler& response,
                      const std::function<void(uint32_t seq)>& numbered = nullptr);
 
@@ -117,6 +120,7 @@ private:
     static int CURLTimerCallback(CURLM* multi, long ms, void* center);
 
     CRefPtr<CVUMOTaskIO> m_hc;
+    std::atomic<bool> m_isStopped{false};
 
     std::mutex m_ownerMutex;
     CRefPtr<CRefCount> m_scope;
@@ -132,8 +136,7 @@ private:
     bool m_closed = false;
 };
 
-// The centre of the AV implementation object, which installs it. Null without one. Any thread.
+// The centre of the AV implementation object. Null without one. Any thread.
 CVumoHttpCenter* GetHttpCenter();
-void SetHttpCenter(CVumoHttpCenter* center);
 
 }  // namespace VUMO::BASE

@@ -1,7 +1,6 @@
 #include "av/net/net_monitor.h"
 
-#include <mutex>
-
+#include "av/settings/av_context.h"
 #include "av/settings/task_runner.h"
 #include "base/log.h"
 
@@ -27,16 +26,6 @@ private:
         return 0;
     }
 };
-
-struct Current {
-    std::mutex mutex;
-    std::shared_ptr<NetMonitor> monitor;
-};
-
-Current& GetCurrent() {
-    static Current& current = *new Current;
-    return current;
-}
 
 }  // namespace
 
@@ -69,14 +58,8 @@ bool NetMonitor::StartDetect(const NetDetectRequest* request, const NetDetectHan
     return true;
 }
 
-std::shared_ptr<NetMonitor> GetNetMonitor() {
-    std::lock_guard lock(GetCurrent().mutex);
-    return GetCurrent().monitor;
-}
-
-void SetNetMonitor(std::shared_ptr<NetMonitor> monitor) {
-    std::lock_guard lock(GetCurrent().mutex);
-    GetCurrent().monitor.swap(monitor);
+NetMonitor* GetNetMonitor() {
+    return VUMO::AV::GetAVContext().netMonitor;
 }
 
 }  // namespace VUMO::BASE

@@ -35,8 +35,7 @@ private:
     std::shared_ptr<NetDetectorTcp> m_detector;
 };
 
-// The monitor of the AV implementation object, which installs it. Null without one. Any thread.
-std::shared_ptr<NetMonitor> GetNetMonitor();
-void SetNetMonitor(std::shared_ptr<NetMonitor> monitor);
+// The monitor of the AV implementation object. Null without one. Any thread.
+NetMonitor* GetNetMonitor();
 
 }  // namespace VUMO::BASE

@@ -15,51 +15,43 @@ namespace {
 const AVContext kNoContext;
 std::atomic<const AVContext*> g_context{&kNoContext};
 
-const AVContext& Context() {
+}  // namespace
+
+const AVContext& GetAVContext() {
     return *g_context.load(std::memory_order_acquire);
 }
-
-// The stand-ins are leaked: a task thread may still use them while the process exits.
-template <typename T>
-T& OrStandIn(T* object) {
-    if (object) return *object;
-    static T& standIn = *new T;
-    return standIn;
-}
-
-}  // namespace
 
 void InstallAVContext(const AVContext* context) {
     g_context.store(context ? context : &kNoContext, std::memory_order_release);
 }
 
 CVUMOTaskIO* GetMainTask() {
-    return Context().mainTask;
+    return GetAVContext().mainTask;
 }
 CVUMOTaskBase* GetLogTask() {
-    return Context().logTask;
+    return GetAVContext().logTask;
 }
 CRefCount* GetAVScope() {
-    return Context().scope;
+    return GetAVContext().scope;
 }
 
 Setting& GetSetting() {
-    return OrStandIn(Context().setting);
+    return OrStandIn(GetAVContext().setting);
 }
 CallbackCenter& GetCallbackCenter() {
-    return OrStandIn(Context().callbackCenter);
+    return OrStandIn(GetAVContext().callbackCenter);
 }
 CVumoLocalPattern& GetLocalPattern() {
-    return OrStandIn(Context().localPattern);
+    return OrStandIn(GetAVContext().localPattern);
 }
 EngineSetting& GetEngineSetting() {
-    return OrStandIn(Context().compCenter).GetEngineSetting();
+    return OrStandIn(GetAVContext().compCenter).GetEngineSetting();
 }
 DnsTaskPool& GetDnsTasks() {
-    return OrStandIn(Context().dnsTasks);
+    return OrStandIn(GetAVContext().dnsTasks);
 }
 AVSignals& GetAVSignals() {
-    return OrStandIn(Context().signals);
+    return OrStandIn(GetAVContext().signals);
 }
 
 }  // namespace VUMO::AV

@@ -14,6 +14,12 @@ constexpr size_t kMaxTasks = 5;
 
 }  // namespace
 
+void DnsTaskPool::Stop() {
+    std::map<CVUMOTaskIO*, Entry> ending;  // outside the lock, which their last jobs may want
+    std::lock_guard lock(m_mutex);
+    ending.swap(m_tasks);
+}
+
 CVUMOTaskIO* DnsTaskPool::GetDNSTask() {
     static std::atomic<unsigned> nextName{0};
     std::lock_guard lock(m_mutex);

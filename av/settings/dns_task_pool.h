@@ -13,9 +13,13 @@ namespace VUMO::AV {
 
 class DnsTaskPool {
 public:
-    DnsTaskPool() = default;  // its end stops the threads and waits for them
+    DnsTaskPool() = default;
+    ~DnsTaskPool() { Stop(); }
     DnsTaskPool(const DnsTaskPool&) = delete;
     DnsTaskPool& operator=(const DnsTaskPool&) = delete;
+
+    // Ends the threads and waits for them. A later look-up would start new ones.
+    void Stop();
 
     // The running thread with the fewest time-outs.
     CVUMOTaskIO* GetDNSTask();

@@ -1,8 +1,8 @@
 #include "av/settings/engine_setting.h"
 
-#include <atomic>
 #include <string>
 
+#include "av/settings/av_context.h"
 #include "base/log.h"
 
 namespace VUMO::AV {
@@ -10,18 +10,10 @@ namespace {
 
 constexpr char kTag[] = "EngineSetting";
 
-std::atomic<void (*)(const char*)> g_setConfig{nullptr};
-std::atomic<int (*)()> g_getMaxChannels{nullptr};
-
 }  // namespace
 
-void SetEngineAccess(const EngineAccess& access) {
-    g_setConfig = access.setConfig;
-    g_getMaxChannels = access.getMaxChannels;
-}
-
 int GetEngineMaxChannels() {
-    const auto get = g_getMaxChannels.load();
+    const auto get = GetAVContext().engine.getMaxChannels;
     return get ? get() : 0;
 }
 
@@ -31,7 +23,7 @@ void EngineSetting::ConfigEngineBeforeCreate() {
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_VE_CFG [EngineSetting::ConfigEngineBeforeCreate] max play channel count: %u",
            channels);
-    if (const auto set = g_setConfig.load())
+    if (const auto set = GetAVContext().engine.setConfig)
         set(("max_channels=" + std::to_string(channels)).c_str());
 }
 

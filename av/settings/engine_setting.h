@@ -7,13 +7,6 @@
 
 namespace VUMO::AV {
 
-// The few engine functions that this layer needs. The AV implementation object installs them before
-// it creates any thread.
-struct EngineAccess {
-    void (*setConfig)(const char* keyAndValue) = nullptr;
-    int (*getMaxChannels)() = nullptr;
-};
-void SetEngineAccess(const EngineAccess& access);
 int GetEngineMaxChannels();  // 0 without an engine
 
 class EngineSetting {

@@ -29,7 +29,7 @@ public:
         m_center = std::make_unique<BASE::CVumoHttpCenter>();
         m_center->Init(nullptr, av.mt.get());
         m_center->FrequencyThresholdGetter = [] { return 0; };
-        BASE::SetHttpCenter(m_center.get());
+        av.context.http = m_center.get();
 
         InitPlatform(task == Task::Main ? av.mt.get() : nullptr);
         std::string sign = kSign;
@@ -39,7 +39,7 @@ public:
     }
     ~ModuleFixture() {
         DestroyPlatform();
-        BASE::SetHttpCenter(nullptr);
+        av.context.http = nullptr;
         m_center.reset();
         AV::SetServiceValues(m_before);
     }

@@ -26,12 +26,12 @@ public:
                  ("tivora-" + std::to_string(getpid()) + "-" + std::to_string(++Count()))) {
         std::filesystem::create_directories(folder);
         VUMO::AV::Setting::SetLogFilePaths(folder / "1.txt", folder / "2.txt", folder / "3.txt");
-        VUMO::AV::InstallAVContext(&m_context);
+        VUMO::AV::InstallAVContext(&context);
         mt->Start();
         log->Start();
     }
     ~AVFixture() {
-        m_scope->Clear();
+        scope->Clear();
         mt->Stop();
         log->Stop();
         VUMO::AV::InstallAVContext(nullptr);
@@ -54,16 +54,16 @@ public:
     VUMO::AV::CompCenter components;
     VUMO::AV::DnsTaskPool dnsTasks;
     VUMO::AV::AVSignals signals;
+    const CRefPtr<CScopeHolder<AVFixture>> scope = MakeRef<CScopeHolder<AVFixture>>(this);
+    // Tests of the layers above add what those have.
+    VUMO::AV::AVContext context{mt.get(),  log.get(),   scope.get(), &setting, &callbacks,
+                                &patterns, &components, &dnsTasks,   &signals};
 
 private:
     static int& Count() {
         static int count = 0;
         return count;
     }
-
-    const CRefPtr<CScopeHolder<AVFixture>> m_scope = MakeRef<CScopeHolder<AVFixture>>(this);
-    const VUMO::AV::AVContext m_context{mt.get(),  log.get(),   m_scope.get(), &setting, &callbacks,
-                                        &patterns, &components, &dnsTasks,     &signals};
 };
 
 }  // namespace test

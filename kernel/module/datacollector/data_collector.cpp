@@ -36,19 +36,10 @@ std::vector<std::string> TakeFront(std::list<std::string>& list, size_t count) {
     return taken;
 }
 
-std::atomic<DataCollector*> g_collector{nullptr};
-
 }  // namespace
 
 DataCollector& GetDataCollector() {
-    if (auto* collector = g_collector.load()) return *collector;
-    // Leaked on purpose: task threads may still report while the process exits.
-    static DataCollector& idle = *new DataCollector;
-    return idle;
-}
-
-void InstallDataCollector(DataCollector* collector) {
-    g_collector = collector;
+    return OrStandIn(GetAVContext().collector);
 }
 
 DataCollector::DataCollector()

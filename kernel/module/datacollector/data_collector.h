@@ -135,9 +135,8 @@ private:
     CSpeedLogger m_speedLogger;
 };
 
-// The collector of the AV implementation object, which installs it and withdraws it with null.
-// Without one an idle stand-in answers, so that late reporters need no check. Any thread.
+// The collector of the AV implementation object. Without one an idle stand-in answers, so that late
+// reporters need no check. Any thread.
 DataCollector& GetDataCollector();
-void InstallDataCollector(DataCollector* collector);
 
 }  // namespace VUMO::AV

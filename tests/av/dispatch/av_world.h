@@ -46,14 +46,14 @@ public:
                      .callbackCenter = &callbacks,
                      .localPattern = &patterns,
                      .compCenter = &m_compCenter,
-                     .dnsTasks = m_dnsTasks.get(),
-                     .signals = &signals};
+                     .dnsTasks = &m_dnsTasks,
+                     .signals = &signals,
+                     .collector = &collector,
+                     .dns = &dns,
+                     .http = &m_http,
+                     .netMonitor = m_monitor.get()};
         InstallAVContext(&m_context);
-        InstallDataCollector(&collector);
-        InstallVumoDNS(&dns);
-        m_http->retryDelayMs = 1;
-        BASE::SetHttpCenter(m_http.get());
-        BASE::SetNetMonitor(m_monitor);
+        m_http.retryDelayMs = 1;
         setting.SetFlexibleDomain(service);
         // Tests must not depend on the name server that this machine happens to have.
         dns.GetCache().SetResolver([](const std::string&) { return HostAddresses{}; });
@@ -73,13 +73,9 @@ public:
         m_runner.reset();                    // what is posted from here on is dropped
         mt->Stop();
         collector.Stop();
-        m_http.reset();
-        m_dnsTasks.reset();
+        m_http.Stop();
+        m_dnsTasks.Stop();
         log->Stop();
-        BASE::SetHttpCenter(nullptr);
-        BASE::SetNetMonitor(nullptr);
-        InstallVumoDNS(nullptr);
-        InstallDataCollector(nullptr);
         InstallAVContext(nullptr);
     }
 
@@ -87,12 +83,12 @@ public:
         RunOnMainTaskAndWait([&] {
             callbacks.Init();
             setting.Init(kAppId, AppSignature(sign.begin(), sign.end()));
-            m_http->Init(m_scope.get(), mt.get());
-            m_http->ErrorActionHandler = [this](auto&&... args) {
+            m_http.Init(m_scope.get(), mt.get());
+            m_http.ErrorActionHandler = [this](auto&&... args) {
                 return dns.HandleHttpRequestError(args...);
             };
-            m_http->StatisticsHandler = [this](int seq, const char* name, auto&& numbers,
-                                               auto&& texts) {
+            m_http.StatisticsHandler = [this](int seq, const char* name, auto&& numbers,
+                                              auto&& texts) {
                 collector.SetTaskEvent(uint32_t(seq), name, numbers, texts);
             };
             collector.Init();
@@ -104,8 +100,8 @@ public:
         RunOnMainTaskAndWait([&] {
             dns.Uninit();
             collector.UnInit();
-            m_http->StatisticsHandler = nullptr;
-            m_http->ErrorActionHandler = nullptr;
+            m_http.StatisticsHandler = nullptr;
+            m_http.ErrorActionHandler = nullptr;
             setting.Uninit();
             callbacks.Uninit();
         });
@@ -133,8 +129,8 @@ private:
     CRefPtr<CRefCount> m_scope;
     AVContext m_context;
     CompCenter m_compCenter;
-    std::unique_ptr<DnsTaskPool> m_dnsTasks = std::make_unique<DnsTaskPool>();
-    std::unique_ptr<BASE::CVumoHttpCenter> m_http = std::make_unique<BASE::CVumoHttpCenter>();
+    DnsTaskPool m_dnsTasks;
+    BASE::CVumoHttpCenter m_http;
     std::shared_ptr<BASE::NetMonitor> m_monitor = BASE::NetMonitor::Create();
 
     std::mutex m_mutex;

@@ -121,10 +121,11 @@ TEST(CallbackCenter, CountsExternalChannelsFromZero) {
     CallbackCenter center;
     testing::StrictMock<Newer> newer;
     center.SetCallbackInner(&newer, 1);
-    SetEngineAccess({.getMaxChannels = [] { return 12; }});
+    const AVContext context{.engine = {.getMaxChannels = [] { return 12; }}};
+    InstallAVContext(&context);
     EXPECT_CALL(newer, OnExternalRecordEnd(1, StrEq("/x"), 3));
     center.OnExternalRecordEnd(13, "/x", 3);
-    SetEngineAccess({});
+    InstallAVContext(nullptr);
 }
 
 TEST(CallbackCenter, PlayStatesArriveAfterTheCurrentJob) {
