@@ -115,6 +115,15 @@ uint32_t StreamInfo::GetLineCountOfUrl(const std::string& url) const {
     return found == lstUrlInfo.end() ? 0 : uint32_t(found->lines.size());
 }
 
+bool StreamInfo::IsLaunchDnsQuery() const {
+    TV_LOG(ESYSLOG_NOTICE,
+           "[StreamInfo::IsLaunchDnsQuery] chn: %d, bLaunchDispatchDnsQuery: %s, "
+           "bLaunchCdnHttpDnsQuery: %s",
+           channelIndex, BoolToString(bLaunchDispatchDnsQuery),
+           BoolToString(bLaunchCdnHttpDnsQuery));
+    return bLaunchDispatchDnsQuery || bLaunchCdnHttpDnsQuery;
+}
+
 UrlInfo* StreamInfo::GetCurrentUrlInfo() {
     const bool hasUrl = dwNextUrlIndex > 0 && dwNextUrlIndex <= lstUrlInfo.size();
     return hasUrl ? &lstUrlInfo[dwNextUrlIndex - 1] : nullptr;

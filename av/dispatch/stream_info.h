@@ -66,6 +66,11 @@ public:
     std::string GetFirstUrl() const;  // the first that isn't ultra
     std::string GetFirstUltraUrl() const;
     uint32_t GetLineCountOfUrl(const std::string& url) const;
+    // Every line has its port.
+    uint32_t GetPortCountOfUrl(const std::string& url) const { return GetLineCountOfUrl(url); }
+
+    // An answer with addresses is still awaited.
+    bool IsLaunchDnsQuery() const;
 
     // The pointers hold until the record changes; null without a current URL or line.
     UrlInfo* GetCurrentUrlInfo();
@@ -93,6 +98,8 @@ public:
     uint32_t dwNextUrlIndex = 0;    // position of the current URL, counted from 1; 0: none
     bool isRestartAllowed = false;  // the stream has played: the walk may start again once
     bool bHasNotifyStarted = false;
+    bool bLaunchDispatchDnsQuery = false;  // under way
+    bool bLaunchCdnHttpDnsQuery = false;
     uint32_t eventSeq = 0;
     uint32_t veSeq = 0;
     uint32_t engineFailCount = 0;

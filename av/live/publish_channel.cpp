@@ -155,15 +155,14 @@ void PublishChannel::DoPublish() {
     const std::string url = m_info.GetFirstUrl(), ultraUrl = m_info.GetFirstUltraUrl();
     TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::DoPublish] enter publishUrl: %s, ultraPublishUrl: %s",
            LogUrl(url).c_str(), LogUrl(ultraUrl).c_str());
-    const uint32_t ultraServers = m_info.GetLineCountOfUrl(ultraUrl);
     DataCollector& collector = GetDataCollector();
     collector.AddTaskMsg(m_info.eventSeq, "StreamStatID", m_statisticsID);
     collector.SetTaskEvent(m_info.eventSeq, "GotPublishInfo",
                            {{"publishUrl", url},
                             {"LocalDNSIPCount", m_info.GetLineCountOfUrl(url)},
                             {"UltraPublishUrl", ultraUrl},
-                            {"UltraSrcIPCount", ultraServers},
-                            {"UltraSrcPortCount", ultraServers}});
+                            {"UltraSrcIPCount", m_info.GetLineCountOfUrl(ultraUrl)},
+                            {"UltraSrcPortCount", m_info.GetPortCountOfUrl(ultraUrl)}});
     m_info.MoveToNextLine();
     collector.SetTaskEvent(m_info.eventSeq, "StartingEngine");
     SetPublishState(PublishChannelState::StartingEngine);

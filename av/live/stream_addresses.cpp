@@ -23,6 +23,7 @@ constexpr uint32_t kMaxWaitMs = 3000;
 }  // namespace
 
 void StreamAddresses::Find(Search search, Found found) {
+    Stop();
     m_search = std::move(search);
     const QueryPtr query = m_query = std::make_shared<Query>(Query{std::move(found)});
     LimitWait(query);
@@ -46,12 +47,17 @@ bool StreamAddresses::AskDispatchAgain(Found found) {
     return true;
 }
 
+void StreamAddresses::Stop() {
+    m_query.reset();
+    m_stream.bLaunchDispatchDnsQuery = m_stream.bLaunchCdnHttpDnsQuery = false;
+}
+
 void StreamAddresses::CountAnswer(const QueryPtr& query) {
     if (--query->awaited == 0 && m_query == query) Finish(query);
 }
 
 void StreamAddresses::Finish(const QueryPtr& query) {
-    m_query.reset();
+    Stop();
     AddLocalAddresses();
     query->found();  // may search again
 }
@@ -142,6 +148,7 @@ bool StreamAddresses::AskDispatch(const QueryPtr& query) {
                    m_search.stateName());
             const QueryPtr query = FindAsker(ticket);
             if (!query) return;
+            m_stream.bLaunchDispatchDnsQuery = false;
             GetDataCollector().SetTaskEvent(m_search.eventSeq, "LMDispatchEnd",
                                             {{"result", BoolToString(code == 0)},
                                              {"PortCount", int(ports.size())},
@@ -151,6 +158,7 @@ bool StreamAddresses::AskDispatch(const QueryPtr& query) {
         };
         if (!GetVumoDNS().LaunchDispatchQuery(question, answer)) continue;
         GetDataCollector().SetTaskEvent(m_search.eventSeq, "LMDispatchBegin");
+        m_stream.bLaunchDispatchDnsQuery = true;
         ++query->awaited;
         return true;
     }
@@ -177,6 +185,7 @@ void StreamAddresses::AskHttpDns(const QueryPtr& query) {
             if (!query) return;
             m_stream.UpdateLine(question.streamUrl, "http_dns", ips, {});
             if (--query->httpDnsAwaited == 0) {
+                m_stream.bLaunchCdnHttpDnsQuery = false;
                 TV_LOG(ESYSLOG_NOTICE,
                        "[PlayChannel::HandleHttpDnsRsp] going to start recv stream: %s, chnIdx: %d",
                        m_stream.streamId.c_str(), m_stream.channelIndex);
@@ -194,6 +203,7 @@ void StreamAddresses::AskHttpDns(const QueryPtr& query) {
         ++query->httpDnsAwaited;
     }
     if (query->httpDnsAwaited == 0) return;
+    m_stream.bLaunchCdnHttpDnsQuery = true;
     TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::LaunchCdnHttpDnsQuery] waiting http dns rsp: %u",
            unsigned(query->httpDnsAwaited));
     GetDataCollector().SetTaskEvent(m_search.eventSeq, "HttpDnsBegin");

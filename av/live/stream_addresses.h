@@ -42,7 +42,7 @@ public:
     void Find(Search search, Found found);
     // Asks dispatch for other servers. False: there is none to ask, and `found` never runs.
     bool AskDispatchAgain(Found found);
-    void Stop() { m_query.reset(); }
+    void Stop();
 
 private:
     struct Query {

@@ -95,6 +95,10 @@ TEST_F(StreamInfoTest, AddsOnlyUsableUrlsInTheOrderOfTheStrategy) {
     EXPECT_EQ(info.GetFirstUrl(), "flv?k=v");
     EXPECT_EQ(info.UpdateLine("flv?k=v", "t", {"1", "2"}, {"80"}), 2u);
     EXPECT_EQ(info.GetLineCountOfUrl("flv?k=v"), 2u);
+    EXPECT_EQ(info.GetPortCountOfUrl("flv?k=v"), 2u);
+    EXPECT_FALSE(info.IsLaunchDnsQuery());
+    info.bLaunchCdnHttpDnsQuery = true;
+    EXPECT_TRUE(info.IsLaunchDnsQuery());
     EXPECT_EQ(info.lstUrlInfo[1].lines[1].port, "");
     EXPECT_EQ(info.UpdateLine("unknown", "t", {"1"}, {}), 0u);
 

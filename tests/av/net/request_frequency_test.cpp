@@ -11,6 +11,7 @@ TEST(RequestFrequency, AdmitsOneMoreThanTheThresholdWithinAMinute) {
         EXPECT_FALSE(frequency.ShouldControl("http://a/x?" + std::to_string(i), 30, 1000000 + i));
     EXPECT_TRUE(frequency.ShouldControl("http://a/x", 30, 1000031));
     EXPECT_FALSE(frequency.ShouldControl("http://b/x", 30, 1000031)) << "another host";
+    EXPECT_FALSE(frequency.ShouldControl("http://a/heartbeat", 30, 1000031)) << "another path";
     EXPECT_TRUE(frequency.ShouldControl("http://a/x", 30, 1060000)) << "the first still counts";
     EXPECT_FALSE(frequency.ShouldControl("http://a/x", 30, 1060001));
     EXPECT_TRUE(frequency.ShouldControl("http://a/x", 30, 1060001));
