@@ -55,7 +55,6 @@ void CertData::Fetch(const std::weak_ptr<char>& owner) {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchCertData] enter");
     const auto done = [this](int, const std::string& text) {
         if (text.empty()) return;
-        TV_LOG(ESYSLOG_NOTICE, "[FetchCertData RSP], length: %u", unsigned(text.size()));
         if (!IsCABundle(text)) {
             TV_LOG(ESYSLOG_ERROR, "[FetchCertData RSP], not a bundle of CA certificates");
             return;
@@ -63,7 +62,18 @@ void CertData::Fetch(const std::weak_ptr<char>& owner) {
         GetCallbackCenter().OnCACertUpdated(text);
         Keep(text);
     };
-    Ask({.url = CertUrl, .key = PatternKey::Store, .done = done, .owner = owner}, true);
+    const auto logUnreadable = [](const std::string& body) {
+        TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::FetchCertData], RSP WITH NO USEFULL CONTENT, ERROR: %u",
+               0u);
+        TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::FetchCertData]: %s", body.c_str());
+    };
+    Ask({.name = "Cert",
+         .url = CertUrl,
+         .key = PatternKey::Store,
+         .done = done,
+         .logUnreadable = logUnreadable,
+         .owner = owner},
+        true);
 }
 
 }  // namespace VUMO::AV

@@ -2,7 +2,6 @@
 
 #include "av/dispatch/http_request.h"
 #include "av/net/http_center.h"
-#include "av/net/log_url.h"
 #include "av/settings/av_context.h"
 #include "av/settings/av_setting.h"
 #include "av/settings/log_writer.h"
@@ -19,16 +18,19 @@ constexpr char kTag[] = "VumoDNS";
 void TakeAnswer(const ConfigQuery& query, bool useHttps, const std::string& body, int error) {
     if (error != 0) {
         if (GetSetting().verbose.Get())
-            PrintConsoleLog("Get Init Data Error. Error[%d]: You Should Contact Vumo Support",
-                            error);
+            PrintConsoleLog("Get %s Data Error. Error[%d]: %s", query.name, error,
+                            "You Should Contact Vumo Support");
         return query.done(error, "");
     }
     std::string text;
-    if (body.empty() || CVumoLocalPattern::DecryptContent(body, text, query.key))
+    if (body.empty() || CVumoLocalPattern::DecryptContent(body, text, query.key)) {
+        TV_LOG(ESYSLOG_NOTICE, "[Fetch%sData RSP], length: %u, buffer size: %u", query.name,
+               unsigned(text.size()), unsigned(body.size()));
         return query.done(0, text);
-    TV_LOG(ESYSLOG_ERROR, "[ConfigQuery] %s: %u bytes that can't be deciphered",
-           LogUrl(query.url(useHttps)).c_str(), unsigned(body.size()));
+    }
+    query.logUnreadable(body);
     if (useHttps) return query.done(kConfigNotReadable, "");
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::Fetch%sData] going to launch https request", query.name);
     Ask(query, true);
 }
 
@@ -49,7 +51,7 @@ void Ask(const ConfigQuery& query, bool useHttps) {
     };
     const auto answer = [query, useHttps](int seq, const std::shared_ptr<std::string>& body,
                                           int error, int retryCount) {
-        TV_LOG(ESYSLOG_NOTICE, "[ConfigQuery] RSP, seq: %u, error: %u", unsigned(seq),
+        TV_LOG(ESYSLOG_NOTICE, "Fetch%sData RSP, seq: %u, error: %u", query.name, unsigned(seq),
                unsigned(error));
         GetDataCollector().AddTaskMsg(uint32_t(seq), "RetryCount", retryCount);
         GetDataCollector().SetTaskFinished(uint32_t(seq), error, "");

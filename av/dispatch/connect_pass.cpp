@@ -7,6 +7,13 @@ namespace VUMO::AV {
 
 static constexpr char kTag[] = "Pinger";
 
+ConnectPass::~ConnectPass() {
+    for (const auto& [socket, pending] : m_pending)
+        if (!pending.server.host.empty())
+            TV_LOG(ESYSLOG_NOTICE, "[Pinger::CleanUp] dns taks is not finished: %s",
+                   pending.server.host.c_str());
+}
+
 void ConnectPass::Run(std::vector<Server> servers, Done done) {
     m_done = std::move(done);
     for (Server& server : servers) {

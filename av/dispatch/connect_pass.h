@@ -18,6 +18,9 @@ class ConnectPass : public std::enable_shared_from_this<ConnectPass>,
 public:
     static constexpr unsigned kTimeoutMs = 2000;
 
+    ConnectPass() = default;
+    ~ConnectPass();
+
     struct Server {
         std::string host;  // empty when only the address is known
         PingServerResult result;

@@ -84,8 +84,10 @@ bool LaunchDispatchQuery(const DispatchDnsQueryInfo& info, DispatchCallback call
         GetAppNameFromUrl(info.sourceUrl),
         ServiceStreamName(info.streamName, setting.GetAppID(), setting.GetUseTestEnv()),
         info.isPull ? "pull" : "push");
-    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] query count: %u, custom target: %s",
-           unsigned(urls.size()), BoolToString(!info.customPushUrl.empty()));
+    // Of the custom target only the host: the path may be the key to it.
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LaunchDispatchQuery] query count: %u, custom push url: %s",
+           unsigned(urls.size()),
+           info.customPushUrl.empty() ? "" : GetBaseUrl(info.customPushUrl).c_str());
     if (urls.empty()) return false;
 
     if (info.useCache && info.customPushUrl.empty() &&

@@ -7,6 +7,7 @@
 #include "av/settings/av_callback_center.h"
 #include "av/settings/av_context.h"
 #include "av/settings/av_setting.h"
+#include "base/encoding.h"
 #include "base/log.h"
 #include "base/task_io.h"
 #include "base/time_util.h"
@@ -26,11 +27,29 @@ std::string InitUrl(bool useHttps) {
 
 // The service's clock, from the answers to the initialisation query.
 void ReadServerTime(const std::string& url, const std::string& header) {
-    if (!url.starts_with(InitUrl(false)) && !url.starts_with(InitUrl(true))) return;
+    if (!url.starts_with(InitUrl(false)) && !url.starts_with(InitUrl(true))) {
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchInitData] not init.html");
+        return;
+    }
     const uint64_t serverTime = GetTimeFromHttpHeader(header);
     // A try that failed has no header. Forgetting the time for it would let expired certificates
     // in.
-    if (serverTime != 0) GetSetting().SetServerSystemTime(serverTime);
+    if (serverTime == 0) return;
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchInitData] serverTime %llu",
+           static_cast<unsigned long long>(serverTime));
+    GetSetting().SetServerSystemTime(serverTime);
+}
+
+const char* InitDataErrorName(int error) {
+    if (error == kBadDomain) return "flexible domain error";
+    return error == kNoMediaNetwork ? "media network error" : "unknown";
+}
+
+// It came from somebody on the way, so it may be of any length.
+void LogUnreadable(const std::string& body) {
+    const auto shown = uint32_t(std::min<size_t>(body.size(), 1000));
+    TV_LOG(ESYSLOG_ERROR, "[FetchInitData RSP]: buffer size: %u, hex content: %s",
+           unsigned(body.size()), HexEncodeToString(body.data(), shown).c_str());
 }
 
 void ClearServerInfo() {
@@ -51,6 +70,7 @@ std::string ConfigCacheKey(const char* suffix) {
 }
 
 void InitData::LoadStored() {
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LoadLocalInitData] enter.");
     std::string text;
     if (!GetLocalPattern().GetContentFromLocalPattern(ConfigCacheKey(kSuffix), text,
                                                       PatternKey::Application) ||
@@ -62,24 +82,23 @@ void InitData::LoadStored() {
     if (init["online"].GetUInt() != 1) {
         TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::LoadLocalInitData], APP OFFLINE!");
         ClearServerInfo();
-    } else if (Apply(init) == 0) {
+    } else if (const int error = ApplyInitData(init, m_targets)) {
+        TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::LoadLocalInitData], %s!", InitDataErrorName(error));
+    } else {
         GetCallbackCenter().OnInitDone(0);
     }
 }
 
-int InitData::Apply(const CVumoJson& init) {
-    const int error = ApplyInitData(init, m_targets);
-    if (error != 0) TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::DoUpdateInitData] refused: %d", error);
-    return error;
-}
-
 void InitData::Fetch(const std::weak_ptr<char>& owner) {
+    TV_LOG(ESYSLOG_NOTICE, "[FetchInitData] enter");
     m_owner = owner;
     SetTask(GetMainTask());
     if (BASE::CVumoHttpCenter* http = BASE::GetHttpCenter())
         http->ResponseHeaderHandler = ReadServerTime;
-    Ask({.url = InitUrl,
+    Ask({.name = "Init",
+         .url = InitUrl,
          .done = [this](int error, const std::string& text) { Report(TakeAnswer(error, text)); },
+         .logUnreadable = LogUnreadable,
          .owner = owner,
          .task = "_init_html"});
 }
@@ -96,8 +115,11 @@ InitData::Result InitData::TakeAnswer(int error, const std::string& text) {
         ClearServerInfo();
         return {};
     }
-    error = Apply(init);
-    if (error != 0) ClearServerInfo();
+    error = ApplyInitData(init, m_targets);
+    if (error != 0) {
+        TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::FetchInitData], %s!", InitDataErrorName(error));
+        ClearServerInfo();
+    }
     return {error, init["init_timeout"].GetUInt()};
 }
 
@@ -118,10 +140,14 @@ void InitData::Report(const Result& result) {
 }
 
 void InitData::SetQueryTimer(uint32_t ms) {
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::SetInitQueryTimer] timeout: %u. current timeout: %u", ms,
+           m_timerMs);
     if (ms == m_timerMs) return;
     if (m_timerMs != 0) KillTimer(kQueryTimer);
     m_timerMs = ms;
-    if (ms != 0) SetTimer(ms, kQueryTimer, false);
+    if (ms == 0) return;
+    SetTimer(ms, kQueryTimer, false);
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::SetInitQueryTimer] Start Init Query Timer: %u", ms);
 }
 
 void InitData::Uninit() {
@@ -130,8 +156,9 @@ void InitData::Uninit() {
 }
 
 void InitData::OnTimer(unsigned id) {
-    if (id != kQueryTimer) return;
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::OnTimer], id: %u", id);
     if (GetSetting().GetAppID() == 0) return Uninit();
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::OnTimer] clean cached dispatch ip list");
     GetSetting().ClearCachedDispatchResults();
     Fetch(m_owner);
 }

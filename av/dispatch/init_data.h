@@ -34,7 +34,6 @@ private:
     };
 
     void OnTimer(unsigned id) override;
-    int Apply(const CVumoJson& init);
     Result TakeAnswer(int error, const std::string& text);
     void Report(const Result& result);
     void SetQueryTimer(uint32_t ms);

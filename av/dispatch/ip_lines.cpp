@@ -16,6 +16,12 @@ size_t IpLines::ReachableCount() const {
 void IpLines::Update(const HostAddresses& answer) {
     std::vector<IpLine> former;
     former.swap(m_lines);
+    // The failed ones stand at the end.
+    const auto failed = std::ranges::find_if(former, &IpLine::failCount);
+    if (failed != former.end())
+        TV_LOG(ESYSLOG_NOTICE,
+               "[LocalDNSCache::UpdateLines] find unreachable ip: %s in %s lines, total cnt: %d",
+               failed->ip.c_str(), m_name, int(former.end() - failed));
     for (const ResolvedAddress& address : answer) {
         if (address.text.empty()) continue;
         const auto known = std::find_if(former.begin(), former.end(), [&](const IpLine& line) {

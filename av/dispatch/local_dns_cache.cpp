@@ -266,7 +266,11 @@ void LocalDNSCache::UpdateLines(const std::string& domain, bool isBackup,
     std::lock_guard lock(m_mutex);
     const auto [entry, isNew] = m_items.try_emplace(domain);
     DnsCacheItem& item = entry->second;
-    if (isNew) item.lastAsked = ++m_askCount;
+    if (isNew) {
+        item.lastAsked = ++m_askCount;
+        TV_LOG(ESYSLOG_NOTICE, "[LocalDNSCache::GetDnsCacheItem] is new dns item, domain:%s",
+               domain.c_str());
+    }
     IpLines& lines = isBackup ? item.backup : item.dns;
     TV_LOG(ESYSLOG_NOTICE,
            "[LocalDNSCache::UpdateLines] domain: %s, ip count: %u, first ip: %s, type: %d",

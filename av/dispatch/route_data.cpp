@@ -6,7 +6,9 @@
 #include "av/dispatch/init_data.h"
 #include "av/settings/av_context.h"
 #include "av/settings/av_setting.h"
+#include "base/encoding.h"
 #include "base/log.h"
+#include "base/md5.h"
 #include "base/task_io.h"
 
 namespace VUMO::AV {
@@ -28,12 +30,19 @@ std::string Trimmed(std::string text) {
 void RouteData::LoadStored() {
     std::string text;
     if (GetLocalPattern().GetContentFromLocalPattern(ConfigCacheKey(kSuffix), text,
-                                                     PatternKey::Application))
+                                                     PatternKey::Application)) {
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LoadLocalInitData], route content size: %u, %s",
+               unsigned(text.size()), text.c_str());
         Apply(CVumoJson(text.c_str()));
+    }
 }
 
 void RouteData::Fetch(const std::weak_ptr<char>& owner) {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchRouteData] enter");
+    if (GetSetting().GetAppID() == 0) {
+        TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::FetchRouteData] APPID IS 0");
+        return;
+    }
     m_owner = owner;
     SetTask(GetMainTask());
     const auto url = [](bool useHttps) {
@@ -47,10 +56,23 @@ void RouteData::Fetch(const std::weak_ptr<char>& owner) {
         // A text that isn't JSON would empty what the stored copy has set.
         const CVumoJson route(text.c_str());
         if (error != 0 || !route.IsValid()) return SetTimer(retryMs, kRetryTimer, true);
+        TV_LOG(ESYSLOG_DEBUG, "[CVumoDNS::FetchRouteData] RSP: %s", text.c_str());
         GetLocalPattern().SaveLocalPattern(text, ConfigCacheKey(kSuffix), PatternKey::Application);
         Apply(route);
     };
-    Ask({.url = url, .done = done, .owner = owner});
+    const auto logUnreadable = [](const std::string& body) {
+        TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::FetchRouteData], RSP WITH NO USEFULL CONTENT, ERROR: %u",
+               0u);
+        uint8_t digest[16];
+        vumomd5_digest(digest, body.data(), body.size());
+        TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::FetchRouteData] MD5: %s",
+               HexEncodeToString(digest, sizeof digest).c_str());
+    };
+    Ask({.name = "Route",
+         .url = url,
+         .done = done,
+         .logUnreadable = logUnreadable,
+         .owner = owner});
 }
 
 void RouteData::OnTimer(unsigned) {

@@ -81,12 +81,20 @@ void SpeedTestServers::Uninit() {
 }
 
 void SpeedTestServers::Update(const CVumoJson& init) {
-    if (init.HasMember("speed_ips")) m_ips = ReadTexts(init["speed_ips"]);
-    if (init.HasMember("speed_domains")) m_domains = ReadTexts(init["speed_domains"]);
-    if (init.HasMember("speed_port")) m_port = uint16_t(init["speed_port"].GetUInt());
-    TV_LOG(ESYSLOG_NOTICE,
-           "[CVumoDNS::DoUpdateSpeedTestInfo], ip count: %u, domain count: %u, port: %u",
-           unsigned(m_ips.size()), unsigned(m_domains.size()), m_port);
+    if (init.HasMember("speed_ips")) {
+        m_ips = ReadTexts(init["speed_ips"]);
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateSpeedTestInfo], ip count: %u",
+               unsigned(m_ips.size()));
+    }
+    if (init.HasMember("speed_domains")) {
+        m_domains = ReadTexts(init["speed_domains"]);
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateSpeedTestInfo], domain count: %u",
+               unsigned(m_domains.size()));
+    }
+    if (init.HasMember("speed_port")) {
+        m_port = uint16_t(init["speed_port"].GetUInt());
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::DoUpdateSpeedTestInfo], port: %u", m_port);
+    }
 }
 
 bool SpeedTestServers::GetIps(List& out) const {

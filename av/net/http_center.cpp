@@ -233,13 +233,13 @@ void CVumoHttpCenter::OnRequestFinished(CURLcode result, RequestInfo request) {
     const std::string url = client->GetEffectiveUrl();
     int error = result;
 
-    const auto retry = [&](int lineIndex) {
+    const auto retry = [&](int lineIndex, const char* why) {
         const int delayMs = retryDelayMs << request.retryCount++;
         request.lineIndex = lineIndex;
         TV_LOG(ESYSLOG_NOTICE,
-               "[CVumoHttpCenter::OnRequestFinished] retry sending seq %d success, retry "
+               "[CVumoHttpCenter::OnRequestFinished] %sretry sending seq %d success, retry "
                "count: %d",
-               request.seq, request.retryCount);
+               why, request.seq, request.retryCount);
         StartTry(std::move(request), delayMs);
     };
 
@@ -254,7 +254,8 @@ void CVumoHttpCenter::OnRequestFinished(CURLcode result, RequestInfo request) {
         const HttpErrorAction action =
             decide(url, ip, client->GetPort(), request.seq, error, tried);
         if (action != HttpErrorAction::GiveUp && request.retryCount < kMaxRetries)
-            return retry(request.lineIndex + (action == HttpErrorAction::RetryNextLine ? 1 : 0));
+            return retry(request.lineIndex + (action == HttpErrorAction::RetryNextLine ? 1 : 0),
+                         "");
     }
 
     const int status = static_cast<int>(client->GetResponseCode());
@@ -269,7 +270,7 @@ void CVumoHttpCenter::OnRequestFinished(CURLcode result, RequestInfo request) {
     auto body = std::make_shared<std::string>(client->TakeResponseBody());
     if (const auto check = ResponseCheckHandler.Get(); error == 0 && check)
         if (check(request.seq, url, body) == 1 && request.retryCount < kMaxRetries)
-            return retry(request.lineIndex);
+            return retry(request.lineIndex, "http error, ");
     Respond(request, std::move(body), error);
 }
 

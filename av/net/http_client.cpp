@@ -29,7 +29,10 @@ CURLcode OnTlsContext(CURL*, void* tlsContext, void*) {
     const int64_t begin = vumo_steady_ms();
     std::string pem;
     int count = 0;
-    if (const auto load = RootCertLoader.Get(); load && load(pem)) {
+    const auto load = RootCertLoader.Get();
+    const bool isLoaded = load && load(pem);
+    const int64_t loaded = vumo_steady_ms();
+    if (isLoaded) {
         TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::CURLSSLCtxCallback] use pem from config file");
         count = SetTrustedCerts(context, pem);
     }
@@ -39,13 +42,22 @@ CURLcode OnTlsContext(CURL*, void* tlsContext, void*) {
         count = SetTrustedCerts(
             context, GetBuiltInCACerts(serviceOnly ? CABundle::Service : CABundle::Full));
     }
+    const int64_t end = vumo_steady_ms();
     TV_LOG(ESYSLOG_NOTICE,
            "[CVumoHttpClient::CURLSSLCtxCallback] certificate added, ca count: %d, consume "
-           "time total: %llu ms",
-           count, static_cast<unsigned long long>(vumo_steady_ms() - begin));
+           "time load: %llu ms, add: %llu ms, total: %llu ms",
+           count, static_cast<unsigned long long>(loaded - begin),
+           static_cast<unsigned long long>(end - loaded),
+           static_cast<unsigned long long>(end - begin));
     const auto serverTime = ServerTimeGetter.Get();
     SetVerifyTime(context, serverTime ? serverTime() : 0);
     return CURLE_OK;
+}
+
+int SocketOf(CURL* easy) {
+    curl_socket_t socket = CURL_SOCKET_BAD;
+    curl_easy_getinfo(easy, CURLINFO_ACTIVESOCKET, &socket);
+    return socket;
 }
 
 double Seconds(CURL* easy, CURLINFO info) {
@@ -138,8 +150,8 @@ bool CVumoHttpClient::Upload(const std::string& url, const std::string& fieldNam
     curl_mime_name(part, fieldName.c_str());
     if (curl_mime_filedata(part, filePath.c_str()) != CURLE_OK) return false;
     curl_mime_type(part, "application/octet-stream");
-    TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::Upload] handle: %p, name: %s", m_easy,
-           fieldName.c_str());
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::Upload] handle: %p, socket: %d, name: %s", m_easy,
+           SocketOf(m_easy), fieldName.c_str());
     return curl_easy_setopt(m_easy, CURLOPT_MIMEPOST, m_form) == CURLE_OK;
 }
 
@@ -211,8 +223,8 @@ size_t CVumoHttpClient::WriteHeader(char* data, size_t size, size_t count, void*
     if (self->m_header.size() + length > kMaxHeader) return 0;
     self->m_header.append(data, length);
     if (length == 2)  // the empty line that ends the headers
-        TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::WriteHeader] handle: %p, total: %d", self->m_easy,
-               static_cast<int>(self->m_header.size()));
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::WriteHeader] handle: %p, socket: %d, total: %d",
+               self->m_easy, SocketOf(self->m_easy), static_cast<int>(self->m_header.size()));
     return length;
 }
 
@@ -221,16 +233,19 @@ size_t CVumoHttpClient::WriteBody(char* data, size_t size, size_t count, void* u
     const size_t length = size * count;
     if (self->m_body.size() + length > self->maxBody) return 0;
     self->m_body.append(data, length);
-    TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::WriteBody] handle: %p, length: %d, total: %d",
-           self->m_easy, static_cast<int>(length), static_cast<int>(self->m_body.size()));
+    TV_LOG(ESYSLOG_NOTICE,
+           "[CVumoHttpClient::WriteBody] handle: %p, socket: %d, length: %d, total: %d",
+           self->m_easy, SocketOf(self->m_easy), static_cast<int>(length),
+           static_cast<int>(self->m_body.size()));
     return length;
 }
 
 int CVumoHttpClient::Debug(CURL* handle, curl_infotype type, char* text, size_t size, void*) {
     if (type != CURLINFO_TEXT) return 0;
     const std::string_view content = WithoutQuery({text, size});
-    TV_LOG(ESYSLOG_DEBUG, "[CVumoHttpClient::Debug] handle: %p, type: %d, content: %.*s", handle,
-           type, static_cast<int>(content.size()), content.data());
+    TV_LOG(ESYSLOG_DEBUG,
+           "[CVumoHttpClient::Debug] handle: %p, socket: %d, type: %d, content: %.*s", handle,
+           SocketOf(handle), type, static_cast<int>(content.size()), content.data());
     return 0;
 }
 

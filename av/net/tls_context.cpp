@@ -59,6 +59,8 @@ int SetTrustedCerts(SSL_CTX* context, std::string_view pem) {
             TV_LOG(ESYSLOG_ERROR, "[CVumoHttpClient::CURLSSLCtxCallback] error adding certificate");
             return false;
         });
+        TV_LOG(ESYSLOG_NOTICE,
+               "[CVumoHttpClient::CURLSSLCtxCallback] PEM read bio x509 return null");
     }
     SSL_CTX_set1_cert_store(context, cache.store);
     return cache.count;
@@ -67,6 +69,8 @@ int SetTrustedCerts(SSL_CTX* context, std::string_view pem) {
 void SetVerifyTime(SSL_CTX* context, uint64_t seconds) {
     // The context's own parameters: the store's are shared by all connections.
     X509_VERIFY_PARAM* param = SSL_CTX_get0_param(context);
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::CURLSSLCtxCallback] currentTime %llu",
+           static_cast<unsigned long long>(seconds));
     if (seconds != 0) {
         X509_VERIFY_PARAM_set_time(param, static_cast<time_t>(seconds));
         TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::CURLSSLCtxCallback] set check time %llu",

@@ -257,7 +257,13 @@ void CallbackCenter::OnInitDone(int error) {
     TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnInitDone] error: %d", error);
     CallDelegate(m_initDone, error);
     if (m_initResultDelivered.exchange(true)) return;
-    if (!m_live.Get() && !m_live2.Get())
+    if (m_live2.Get())
+        TV_LOG(ESYSLOG_NOTICE, "KEY_COMMON [CallbackCenter::OnInitDone] callback2 OnInitSDK %d",
+               error);
+    else if (m_live.Get())
+        TV_LOG(ESYSLOG_NOTICE, "KEY_COMMON [CallbackCenter::OnInitDone] callback OnInitSDK %d",
+               error);
+    else
         TV_LOG(ESYSLOG_WARNING, "[CallbackCenter::OnInitDone] NO CALLBACK");
     CallLive([&](IVumoLiveCallback& callback) { callback.OnInitSDK(error); });
 }
