@@ -9,7 +9,9 @@
 #include <cstdio>
 #include <ctime>
 #include <string>
+#include <string_view>
 
+#include "base/control_characters.h"
 #include "base/thread.h"
 
 namespace {
@@ -66,34 +68,6 @@ int MarkCut(char* text, int length) {
     return length + snprintf(text + length, 4, "...");
 }
 
-// How many bytes of a control character begin here; 0: none does. Beside ASCII's there are those of
-// U+0080 to U+009F, one of which begins terminal commands as ESC does.
-int ControlLength(const char* text) {
-    const auto first = static_cast<unsigned char>(text[0]);
-    if (first < 0x20 || first == 0x7f) return 1;
-    return first == 0xc2 && (static_cast<unsigned char>(text[1]) & 0xe0) == 0x80 ? 2 : 0;
-}
-
-// Names and answers of strangers must neither look like lines of the log nor steer the terminal of
-// who reads it. True: some of the text didn't fit any more.
-bool EscapeControls(char* text, int begin, int& length) {
-    int clean = begin;
-    while (clean < length && ControlLength(text + clean) == 0) ++clean;
-    if (clean == length) return false;
-
-    const std::string rest(text + clean, length - clean);
-    length = clean;
-    for (size_t i = 0; i < rest.size();) {
-        const int count = ControlLength(&rest[i]);
-        if (length + 4 * std::max(count, 1) > kMaxLine) return true;
-        if (count == 0) text[length++] = rest[i++];
-        for (int n = 0; n < count; ++n)
-            length += snprintf(text + length, 5, "\\x%02x", static_cast<unsigned char>(rest[i++]));
-    }
-    text[length] = '\0';
-    return false;
-}
-
 __attribute__((format(printf, 5, 0))) void Deliver(const Output& output, int level, const char* tag,
                                                    int line, const char* format, va_list args) {
     const vumolog_hook hook = output.hook;
@@ -116,7 +90,12 @@ __attribute__((format(printf, 5, 0))) void Deliver(const Output& output, int lev
     bool isCut = wanted != length - offset;
     // Some texts bring the end of their line along.
     while (!isCut && length > offset && text[length - 1] == '\n') text[--length] = '\0';
-    isCut |= EscapeControls(text, offset, length);
+    if (const std::string_view message(text + offset, length - offset); HasControls(message)) {
+        const std::string escaped = EscapeControls(message);
+        length = offset + static_cast<int>(escaped.copy(text + offset, kMaxLine - offset));
+        text[length] = '\0';
+        isCut |= length < offset + static_cast<int>(escaped.size());
+    }
     if (isCut) MarkCut(text, length);
     hook(static_cast<esyslog_type>(level), tag, line, text, offset);
 }

@@ -18,6 +18,7 @@
 #include "av/settings/service_values.h"
 #include "av/settings/task_runner.h"
 #include "av/settings/version.h"
+#include "base/control_characters.h"
 #include "base/file.h"
 #include "base/task_base.h"
 
@@ -254,5 +255,5 @@ void PrintConsoleLog(const char* format, ...) {
     va_start(arguments, format);
     vsnprintf(line + prefix, sizeof line - prefix, format, arguments);
     va_end(arguments);
-    puts(line);
+    puts(EscapeControls(line).c_str());
 }

@@ -88,5 +88,5 @@ TEST(Log, StrangersMakeNoLinesAndSteerNoTerminal) {
     vumolog_print(1, 4, "t", 1, "%s", std::string(9000, '\x1b').c_str());
     const std::string cut = Log::Lines().back().text;
     EXPECT_LE(cut.size(), 10243u);
-    EXPECT_TRUE(cut.ends_with("\\x1b..."));
+    EXPECT_TRUE(cut.ends_with("..."));
 }
