@@ -213,8 +213,7 @@ int CMuxer::PushVideoFrame(const MediaFrame& frame) {
     if (!session || frame.planes[0].length <= 0 || !HasRoom(*session)) return 0;
 
     const bool sideInfo = frame.flags & kFrameSideInfo;
-    const int64_t ts = session->videoRepair.Repair(frame.dts, sideInfo, m_audioFrameMs,
-                                                   session->clock, MonotonicMs());
+    const int64_t ts = session->time.Convert(CTsConvertor::Medium::Video, frame.dts, MonotonicMs());
     if (sideInfo) {
         const int64_t begin = session->clock.firstTs;
         if (begin != RecordClock::kUnset)
@@ -238,12 +237,15 @@ int CMuxer::PushAudioFrame(const MediaFrame& frame) {
     const auto copy = Copy(frame, m_audioFormat, m_newAudioFormat);
     m_newAudioFormat = false;
     const int64_t now = MonotonicMs();
-    copy->dts = copy->pts =
-        session->audioRepair.Repair(frame.dts, m_audioFrameMs, session->clock, now);
+    copy->dts = copy->pts = session->time.Convert(CTsConvertor::Medium::Audio, frame.dts, now);
     session->lastAudioMs = now;
     if (!session->clock.audioStarted) StartSilenceTimer(m_audioFrameMs);
     Post(session, copy, &CRecord::WriteAudio);
     return 0;
+}
+
+void CMuxer::OnStreamBegins() {
+    if (const SessionPtr session = Current()) session->time.Reset();
 }
 
 // In memory of just its size: a pool would keep large blocks for small frames, and what waits for

@@ -13,7 +13,7 @@
 #include "engine/framework/timer_thread.h"
 #include "engine/record/record.h"
 #include "engine/record/record_types.h"
-#include "engine/record/timestamp_repair.h"
+#include "engine/record/ts_convertor.h"
 
 namespace AVE {
 
@@ -56,6 +56,8 @@ public:
     int OnAudioFormat(const MediaFormat& format);
     int PushVideoFrame(const MediaFrame& frame);
     int PushAudioFrame(const MediaFrame& frame);
+    // The stream begins anew: its times have nothing to do with those before.
+    void OnStreamBegins();
 
     // Any thread.
     bool IsRecording() const;  // takes frames
@@ -84,9 +86,8 @@ private:
         // Monotonic; 0 before the first. Audio that comes but isn't written, because a disk stalls
         // or silence has filled its time, must not bring more silence.
         std::atomic<int64_t> lastAudioMs{0};
-        CVideoTimeRepair videoRepair{settings.instance};  // the producers'
-        CAudioTimeRepair audioRepair{settings.instance};
-        std::unique_ptr<CRecord> record;  // the worker's, from its begin to its end
+        CTsConvertor time{settings.instance};  // the producers'
+        std::unique_ptr<CRecord> record;       // the worker's, from its begin to its end
     };
     using SessionPtr = std::shared_ptr<Session>;
 

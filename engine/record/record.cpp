@@ -76,9 +76,8 @@ std::optional<RecordEvent> CRecord::Failure() const {
     return m_main.Failure() ? m_main.Failure() : m_separateAudio.Failure();
 }
 
-void CRecord::Begin(int64_t ts, bool isVideo) {
+void CRecord::Begin(int64_t ts) {
     m_shared.clock.firstWallMs = MonotonicMs();
-    m_shared.clock.firstIsVideo = isVideo;
     m_shared.clock.firstTs = ts;
 }
 
@@ -118,11 +117,8 @@ void CRecord::WriteVideo(Ref<CRefDataBuffer> frame) {
 // The first picture: audio that waited for it goes out before it, into a container that already
 // knows the picture's parameter sets.
 void CRecord::BeginVideo(const MediaFrame& firstFrame) {
-    m_shared.clock.waitsForVideo = false;
-    if (m_shared.clock.firstTs == RecordClock::kUnset) {
-        const bool isVideo = m_heldAudio.empty();
-        Begin(isVideo ? firstFrame.dts : std::min(firstFrame.dts, m_heldAudio[0]->dts), isVideo);
-    }
+    if (m_shared.clock.firstTs == RecordClock::kUnset)
+        Begin(m_heldAudio.empty() ? firstFrame.dts : std::min(firstFrame.dts, m_heldAudio[0]->dts));
     WriteHeldAudio();
 }
 
@@ -136,7 +132,6 @@ void CRecord::WriteHeldAudio() {
     Log("[Info] Muxer -- %d pre audio count %d\n", m_settings.instance, int(m_heldAudio.size()));
     const auto held = std::exchange(m_heldAudio, {});
     m_shared.clock.audioStarted = true;
-    m_shared.clock.heldAudio = 0;
     for (const auto& frame : held) WriteAudio(frame);
 }
 
@@ -144,9 +139,7 @@ void CRecord::WriteAudio(Ref<CRefDataBuffer> frame) {
     if (!(m_settings.streams & kStreamAudio) || Failure()) return;
     LogStatus();
     if (HoldsAudio()) {
-        if (m_heldAudio.empty()) m_shared.clock.heldAudioTs = frame->dts;
         m_heldAudio.push_back(std::move(frame));
-        m_shared.clock.heldAudio = int(m_heldAudio.size());
         return;
     }
     // More than can be held came before the first picture: all is written without one.
@@ -154,7 +147,7 @@ void CRecord::WriteAudio(Ref<CRefDataBuffer> frame) {
     if (!m_audio.arrived || frame->flags & kFrameFormat) BeginAudio(*frame);
 
     const int64_t ts = frame->dts;
-    if (m_shared.clock.firstTs == RecordClock::kUnset) Begin(ts, false);
+    if (m_shared.clock.firstTs == RecordClock::kUnset) Begin(ts);
     // What belongs before the first picture would pile up at its time.
     if (ts + int64_t(std::max(m_audioFrameMs, 1.0) * kMs) < m_shared.clock.firstTs) return;
     if (!KeepsTime(ts)) return;

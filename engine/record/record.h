@@ -56,7 +56,7 @@ private:
     CRecordOutput& AudioOutput() { return HasSeparateAudio() ? m_separateAudio : m_main; }
 
     bool CheckDirectory();
-    void Begin(int64_t ts, bool isVideo);
+    void Begin(int64_t ts);
     void BeginVideo(const MediaFrame& firstFrame);
     void BeginAudio(const MediaFrame& frame);
     bool HoldsAudio() const;

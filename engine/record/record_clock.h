@@ -11,18 +11,14 @@ inline int64_t MonotonicMs() {
     return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
 }
 
-// Where a record stands in time. Written by the muxer's thread, read by the producers,
-// for whom a value one frame old is good enough.
+// Where a record stands in time. Written by the muxer's thread, read by others, for whom a value
+// one frame old is good enough.
 struct RecordClock {
     static constexpr int64_t kUnset = INT64_MAX;
 
-    std::atomic<int64_t> firstTs{kUnset};   // stream time (100 ns) at the record's begin
-    std::atomic<int64_t> firstWallMs{0};    // monotonic time when that was known
-    std::atomic<bool> firstIsVideo{false};  // firstTs came from a video frame
-    std::atomic<bool> waitsForVideo{true};  // no key frame accepted yet
+    std::atomic<int64_t> firstTs{kUnset};  // stream time (100 ns) at the record's begin
+    std::atomic<int64_t> firstWallMs{0};   // monotonic time when that was known
     std::atomic<bool> audioStarted{false};
-    std::atomic<int> heldAudio{0};        // audio frames that wait for the first picture
-    std::atomic<int64_t> heldAudioTs{0};  // of the first of them
 };
 
 }  // namespace AVE

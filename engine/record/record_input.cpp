@@ -11,7 +11,6 @@
 
 namespace AVE {
 namespace {
-constexpr int64_t kMs = 10000;
 constexpr uint32_t kLogEvery = 100;
 
 int LengthPrefixedCodec(int codec) {
@@ -75,8 +74,6 @@ int CRtpParser::Uninit() {
 int CRtpParser::Start() {
     std::lock_guard lock(m_mutex);
     if (m_running) return 0;
-    m_time.Init();
-    m_audioTime = m_videoTime = {};
     m_droppedForKeyFrame = 0;
     m_waitForKeyFrame = true;
     m_videoJitter.Reset();
@@ -157,8 +154,7 @@ int CRtpParser::OnAudioCommand(const ModuleCommand& command) {
             m_audioJitter.Reset(false);
             m_transcoder.Finish();
             m_resendAudioFormat = true;
-            m_time.Reset();
-            break;
+            return m_audioOut.Send(command);
         case ModuleCommand::kEndOfStream:
             m_audioJitter.Flush();
             m_audioJitter.Reset(true);
@@ -169,8 +165,7 @@ int CRtpParser::OnAudioCommand(const ModuleCommand& command) {
             m_audioJitter.Flush();  // the stream may have overtaken the notice
             m_audioJitter.Reset(false);
             m_transcoder.Finish();
-            m_time.Reset();
-            break;
+            return m_audioOut.Send(command);
         case ModuleCommand::kStreamInterrupted:
             m_audioJitter.Flush();
             m_audioJitter.Reset(false);
@@ -204,7 +199,7 @@ int CRtpParser::PassAudio(MediaFrame& frame) {
         silent.format = frame.format;
         silent.planes[0].data = const_cast<uint8_t*>(silence.data());
         silent.planes[0].length = int32_t(silence.size());
-        return SendAudio(silent);
+        return m_audioOut.Send(silent);
     }
 
     const MediaFormat& format = frame.format;
@@ -216,20 +211,6 @@ int CRtpParser::PassAudio(MediaFrame& frame) {
         m_sentAudio = format;
         m_audioOut.Send(m_sentAudio);
     }
-    return SendAudio(frame);
-}
-
-int CRtpParser::SendAudio(MediaFrame& frame) {
-    const int64_t nowMs = MonotonicMs();
-    const int64_t converted = m_time.Convert(frame.dts, nowMs, m_audioTime);
-    if (m_audioTime.started) {
-        const int64_t stepMs = converted / kMs - m_audioTime.last / kMs;
-        if (stepMs < 0 || stepMs > 100) Log("[Info] CRtpParser -- %d\n", int(stepMs));
-        // Over TCP the order is right whatever the time says: the muxer straightens the time.
-        if (stepMs < 0 && m_packetMode) return 0;
-    }
-    m_time.Passed(converted, nowMs, m_audioTime);
-    frame.dts = frame.pts = converted;
     return m_audioOut.Send(frame);
 }
 
@@ -259,7 +240,6 @@ int CRtpParser::OnVideoCommand(const ModuleCommand& command) {
             m_videoJitter.Reset();
             m_resendVideoFormat = true;
             m_waitForKeyFrame = true;
-            m_time.Reset();
             break;
         case ModuleCommand::kEndOfStream:
             m_videoJitter.Flush();
@@ -272,7 +252,6 @@ int CRtpParser::OnVideoCommand(const ModuleCommand& command) {
         case ModuleCommand::kStreamResumed:
             if (!std::exchange(m_interrupted, false)) break;
             m_videoJitter.Resume();
-            m_time.Reset();
             break;
         case ModuleCommand::kCameraOn:
             if (!std::exchange(m_cameraOff, false)) break;
@@ -325,7 +304,6 @@ int CRtpParser::OnVideoFrame(const MediaFrame& frame) {
     if (!m_running) return 0;
     static_cast<MediaFrameHeader&>(m_videoFrame) = frame;
     if (!BuildPayload(frame)) return -1;
-    ConvertVideoTime(MonotonicMs());
     if (!CheckKeyFrame()) return 0;
     m_videoFrame.flags |= kFrameFormat;
     m_videoFrame.format.SetVideo(LengthPrefixedCodec(m_videoCodec), m_width, m_height);
@@ -373,16 +351,6 @@ void CRtpParser::OnVideoSize(int width, int height) {
     m_sentVideo.SetVideo(codec, width, height);
     m_videoOut.Send(m_sentVideo);
     if (m_onVideoSize) m_onVideoSize(width, height);
-}
-
-// By the decode time: the presentation time of frames goes back and forth. A frame whose time steps
-// back a little stays, since those up to the next key frame need it: the muxer straightens the
-// time.
-void CRtpParser::ConvertVideoTime(int64_t nowMs) {
-    const int64_t converted = m_time.Convert(m_videoFrame.dts, nowMs, m_videoTime);
-    m_time.Passed(converted, nowMs, m_videoTime);
-    if (m_videoFrame.pts != 0) m_videoFrame.pts += converted - m_videoFrame.dts;
-    m_videoFrame.dts = converted;
 }
 
 bool CRtpParser::CheckKeyFrame() {

@@ -8,16 +8,15 @@
 #include "engine/framework/module_base.h"
 #include "engine/record/audio_transcoder.h"
 #include "engine/record/record_audio_jitter.h"
-#include "engine/record/ts_convertor.h"
 #include "engine/record/video_frame_reader.h"
 #include "engine/video/video_jitter_core.h"
 
 namespace AVE {
 
 // Stands between a play channel's source and its recorder, and makes of the stream what a file can
-// hold: audio in order and in the record's codec, video frames with length-prefixed NAL units from
-// a key frame with its parameter sets on, and one time line however often the stream restarts.
-// Single time stamps may still step back: the muxer straightens them.
+// hold: audio in order and in the record's codec, and video frames with length-prefixed NAL units
+// from a key frame with its parameter sets on. Their time stamps stay the stream's. The recorder is
+// told when the stream begins anew.
 //
 // Inputs: 0 audio, 1 video. Outputs: 0 video, 1 audio.
 // Frames arrive on the source's thread, everything else is called on the engine's. The delegates
@@ -36,7 +35,7 @@ public:
     ModulePin GetInputPin(int index) override;
     int SetOutputPin(int index, const ModulePin& pin) override;
     int Init() override;
-    // A new time line, which begins with a key frame. While stopped, frames are dropped.
+    // Pictures begin with a key frame. While stopped, frames are dropped.
     int Start() override;
     int Stop() override;
     int Uninit() override;
@@ -76,11 +75,9 @@ private:
     int OnVideoFrame(const MediaFrame& frame);
     int DeliverAudio(MediaFrame& frame);
     int PassAudio(MediaFrame& frame);
-    int SendAudio(MediaFrame& frame);
 
     bool BuildPayload(const MediaFrame& frame);
     void OnVideoSize(int width, int height);
-    void ConvertVideoTime(int64_t nowMs);
     bool CheckKeyFrame();
 
     mutable std::recursive_mutex m_mutex;  // guards everything below
@@ -95,9 +92,6 @@ private:
     bool m_running = false;
     // Sources over TCP deliver whole frames in order, the own transport packets.
     bool m_packetMode = false;
-    CTsConvertor m_time;
-    CTsConvertor::Medium m_audioTime;
-    CTsConvertor::Medium m_videoTime;
 
     CRecordAudioJitter m_audioJitter;
     CAudioTranscoder m_transcoder;

@@ -111,6 +111,7 @@ bool CRecordOutput::OpenFileFor(MuxType type) {
 bool CRecordOutput::Begin(MuxType type, int64_t ts, int64_t recordBegin, const VideoTrack* video,
                           const AudioTrack* audio) {
     m_fileBegin = ts;
+    m_recordBegin = recordBegin;
     Log("[Info] Muxer -- %d open segment [%s], ts %lld\n", m_settings.instance, m_lastPath.c_str(),
         static_cast<long long>(ts));
     // The segments of a playlist, and separate audio and video, share one time line. A file that
@@ -163,7 +164,7 @@ void CRecordOutput::CloseFile(int64_t ts, bool announce) {
         Fail(errno == ENOSPC ? RecordEvent::DiskFull : RecordEvent::WriteFailed);
     Log("[Info] Muxer -- %d close segment [%s], [%d, %d]\n", m_settings.instance,
         m_lastPath.c_str(), int(m_fileBegin / 10000), int(ts / 10000));
-    if (announce) Announce(m_lastPath, m_fileBegin, ts);
+    if (announce) Announce(m_lastPath, m_fileBegin - m_recordBegin, ts - m_recordBegin);
     m_announceEnd = false;
 }
 

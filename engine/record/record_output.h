@@ -56,6 +56,7 @@ private:
     bool OpenPlaylist(const std::string& path);
     void CloseFile(int64_t ts, bool announce);
     void RemoveUnused() const;
+    // Times since the record's begin.
     void Announce(const std::string& path, int64_t begin, int64_t end) const;
     void Fail(RecordEvent event);
     std::string NextName(const std::string& extension);
@@ -74,6 +75,7 @@ private:
     std::string m_lastPath;
     int m_segments = 0;
     bool m_isFirst = true;
+    int64_t m_recordBegin = 0;
     int64_t m_fileBegin = 0;
     bool m_announceEnd = false;
     std::optional<RecordEvent> m_failure;

@@ -7,11 +7,9 @@ namespace AVE {
 namespace {
 
 constexpr int64_t kMs = 10000;
-constexpr int64_t kSecond = 1000 * kMs;
 constexpr int64_t kFirstVideoWait = 1500 * kMs;
 constexpr int64_t kVideoWait = 1000 * kMs;
 constexpr uint32_t kLogEvery = 20;
-constexpr uint32_t kLogMovedEvery = 200;
 
 }  // namespace
 
@@ -76,8 +74,19 @@ ModulePin CRecorder::GetInputPin(int index) {
 }
 
 int CRecorder::OnCommand(const ModuleCommand& command) {
-    if (command.code == ModuleCommand::kMicrophoneOff) m_muted = true;
-    if (command.code == ModuleCommand::kMicrophoneOn) m_muted = false;
+    switch (command.code) {
+        case ModuleCommand::kMicrophoneOff:
+            m_muted = true;
+            break;
+        case ModuleCommand::kMicrophoneOn:
+            m_muted = false;
+            break;
+        case ModuleCommand::kBeginOfStream:
+        case ModuleCommand::kEndOfStream:
+        case ModuleCommand::kStreamResumed:
+            m_muxer.OnStreamBegins();
+            break;
+    }
     return 0;
 }
 
@@ -105,7 +114,6 @@ int CRecorder::OnVideoFormat(const MediaFormat& format) {
 
 int CRecorder::OnVideo(MediaFrame& frame) {
     std::lock_guard lock(m_mutex);
-    KeepRising(frame);
     m_hadVideo = true;
     m_videoAbsent = false;
     m_sideInfoSince.reset();
@@ -119,20 +127,6 @@ int CRecorder::OnVideo(MediaFrame& frame) {
     if (m_inserted++ % kLogEvery == 0) Log("[Info] CRecorder -- side info %u\n", m_inserted);
     const bool h265 = m_videoFormat.codec == kCodecH265Length;
     return m_muxer.PushVideoFrame(m_sideInfo.InsertIntoFrame(frame, h265));
-}
-
-// Steps back are evened out here; a stream that begins anew is left to the muxer, who knows the
-// clock.
-void CRecorder::KeepRising(MediaFrame& frame) {
-    const int64_t in = frame.dts;
-    if (m_hadVideo && in < m_lastVideoTs && m_lastVideoTs - in < kSecond) {
-        frame.dts = m_lastVideoTs + kMs;
-        if (frame.pts != 0) frame.pts += frame.dts - in;
-        if (m_movedFrames++ % kLogMovedEvery == 0)
-            Log("[Info] CRecorder -- modify video ts: %lld->%lld\n", static_cast<long long>(in),
-                static_cast<long long>(frame.dts));
-    }
-    m_lastVideoTs = frame.dts;
 }
 
 int CRecorder::OnAudio(MediaFrame& frame) {
@@ -155,14 +149,6 @@ void CRecorder::SendSideInfoAlone(int64_t audioTs) {
         if (audioTs - *m_sideInfoSince <= (m_hadVideo ? kVideoWait : kFirstVideoWait)) return;
         m_videoAbsent = true;
     }
-    int64_t ts = audioTs;
-    if (m_hadVideo && ts < m_lastVideoTs) {
-        ts = m_lastVideoTs + kMs;
-        Log("[Info] CRecorder -- modify side info ts: %lld->%lld\n",
-            static_cast<long long>(audioTs), static_cast<long long>(ts));
-    }
-    m_lastVideoTs = ts;
-
     const auto push = [this](MediaFrame& frame) {
         if (m_sentAlone++ % kLogEvery == 0)
             Log("[Info] CRecorder -- side info single %u\n", m_sentAlone);
@@ -176,7 +162,7 @@ void CRecorder::SendSideInfoAlone(int64_t audioTs) {
             return m_muxer.OnVideoFormat(format);
         });
     }
-    m_sideInfo.OnTick(ts, h265, push, {});
+    m_sideInfo.OnTick(audioTs, h265, push, {});
 }
 
 }  // namespace AVE

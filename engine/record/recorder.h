@@ -59,7 +59,6 @@ private:
     int OnCommand(const ModuleCommand& command);
     void OnMuxerEvent(RecordEvent event, const std::string& path);
     void SendSideInfoAlone(int64_t audioTs);
-    void KeepRising(MediaFrame& frame);
 
     CMuxer m_muxer;
     int m_index = -2;
@@ -74,10 +73,8 @@ private:
     bool m_hadVideo = false;       // in this record
     bool m_videoAbsent = false;
     std::optional<int64_t> m_sideInfoSince;  // sound's time when it found no picture to go with
-    int64_t m_lastVideoTs = 0;
     uint32_t m_inserted = 0;
     uint32_t m_sentAlone = 0;
-    uint32_t m_movedFrames = 0;
 };
 
 }  // namespace AVE

@@ -7,17 +7,21 @@
 
 namespace AVE {
 namespace {
+
 constexpr int64_t kMs = 10000;
 constexpr int64_t kMaxStepBack = 1000 * kMs;
 constexpr int64_t kMaxStepAhead = 10000 * kMs;
-constexpr int64_t kMinStepMs = 20;
+constexpr int64_t kMaxMisfit = 500 * kMs;    // of a line that a medium changes to
+constexpr int64_t kMaxEarlier = 2000 * kMs;  // by which one medium may begin before the other
 constexpr int64_t kMaxLead = 60000 * kMs;
-constexpr int64_t kUsualStep = 100 * kMs;  // from one frame to the next
+constexpr int64_t kUsualStep = 100 * kMs;  // from one frame to the next, at most
+constexpr int64_t kShortStep = 20 * kMs;
+constexpr uint32_t kLogEvery = 200;
 
 // How far a time is from what the clock lets expect behind the medium's last one.
-int64_t Deviation(int64_t converted, int64_t wallMs, const CTsConvertor::Medium& medium) {
-    const int64_t latest = medium.last + (wallMs - medium.lastWallMs) * kMs;
-    return std::max({medium.last - converted, converted - latest, int64_t{0}});
+int64_t Deviation(int64_t converted, int64_t wallMs, int64_t last, int64_t lastWallMs) {
+    const int64_t latest = last + (wallMs - lastWallMs) * kMs;
+    return std::max({last - converted, converted - latest, int64_t{0}});
 }
 
 // A hundredth more has passed, for clocks that differ a little for months.
@@ -27,95 +31,142 @@ int64_t Elapsed(int64_t fromMs, int64_t toMs) {
 
 }  // namespace
 
-void CTsConvertor::Init() {
-    *this = {};
-}
-
 void CTsConvertor::Reset() {
+    std::lock_guard lock(m_mutex);
     m_rebase = true;
     m_begin = m_highest;
-    Log("[Info] CRtpParser::CTsConvertor -- m_nTsBegin: %d\n", int(m_begin / kMs));
+    Log("[Info] CRtpParser::CTsConvertor -- m_nTsBegin: %d\n", int((m_begin - kBegin) / kMs));
 }
 
-int64_t CTsConvertor::Convert(int64_t timeStamp, int64_t wallMs, Medium& medium) {
-    if (m_first || m_rebase) {
-        BeginLine(timeStamp, wallMs);
-    } else if (!IsFromBeforeJump(timeStamp, wallMs, medium)) {
-        FollowJump(timeStamp, wallMs, medium);
-    } else {
-        return std::max(timeStamp + medium.offset, m_begin);
-    }
-    medium.offset = m_offset;
-    return std::max(timeStamp + m_offset, m_begin);
+int64_t CTsConvertor::Convert(Medium medium, int64_t timeStamp, int64_t wallMs) {
+    std::lock_guard lock(m_mutex);
+    Track& track = medium == Medium::Audio ? m_audio : m_video;
+    const int64_t converted = OnLine(timeStamp, wallMs, track);
+    track.out = KeepRising(converted, wallMs, track);
+    Passed(converted, wallMs, track);
+    return track.out;
 }
 
-void CTsConvertor::BeginLine(int64_t timeStamp, int64_t wallMs) {
-    int64_t gapMs = 0;
+int64_t CTsConvertor::OnLine(int64_t timeStamp, int64_t wallMs, Track& track) {
+    if (m_first || (m_rebase && !GoesOn(timeStamp, wallMs, track)))
+        track.offset = BeginLine(timeStamp, wallMs);
+    else if (!track.started || track.epoch != m_epoch)
+        track.offset = Join(timeStamp, wallMs);
+    else
+        track.offset = Follow(timeStamp, wallMs, track);
+    m_rebase = false;
+    return timeStamp + track.offset;
+}
+
+// Only the connection to the server was new.
+bool CTsConvertor::GoesOn(int64_t timeStamp, int64_t wallMs, const Track& track) const {
+    const int64_t converted = timeStamp + track.offset;
+    return track.started && track.epoch == m_epoch && converted >= track.out &&
+           converted <= track.out + (wallMs - track.lastWallMs) * kMs + kUsualStep;
+}
+
+int64_t CTsConvertor::BeginLine(int64_t timeStamp, int64_t wallMs) {
     if (m_first) {
         m_firstWallMs = wallMs;
-        m_highest = m_firstHighest = m_begin;
     } else {
         // Servers send the last seconds at once when a play begins, so that media runs ahead of
         // the clock: no gap then.
-        gapMs = (wallMs - m_firstWallMs) - (m_highest / kMs - m_firstHighest / kMs);
-        m_lead = std::max<int64_t>(-gapMs * kMs, 0);
-        gapMs = std::max<int64_t>(gapMs, 0);
-        m_highest += gapMs * kMs;
+        const int64_t gapMs = wallMs - m_firstWallMs - (m_highest - kBegin) / kMs;
         Log("[Info] CRtpParser::CTsConvertor -- %d\n", int(gapMs));
+        m_lead = std::max<int64_t>(-gapMs * kMs, 0);
+        m_highest += std::max<int64_t>(gapMs * kMs, 0);
     }
     m_lastPassed.lastWallMs = wallMs;
-    m_first = m_rebase = false;
+    m_first = false;
     ++m_epoch;
-    m_offset = m_offsetBeforeJump = m_begin + gapMs * kMs - timeStamp;
+    m_begin = m_highest;
+    return m_offset = m_offsetBeforeJump = m_begin - timeStamp;
 }
 
-bool CTsConvertor::IsFromBeforeJump(int64_t timeStamp, int64_t wallMs, const Medium& medium) const {
-    return medium.started && medium.epoch == m_epoch && medium.offset != m_offset &&
-           InLine(timeStamp + medium.offset, wallMs, medium, kMaxStepBack) &&
-           Deviation(timeStamp + medium.offset, wallMs, medium) <=
-               Deviation(timeStamp + m_offset, wallMs, medium);
+// A medium that joins is held against the other one, whose frames may be well ahead.
+int64_t CTsConvertor::Join(int64_t timeStamp, int64_t wallMs) {
+    for (const int64_t offset : {m_offset, m_offsetBeforeJump})
+        if (InLine(timeStamp + offset, wallMs, m_lastPassed, kMaxStepAhead)) return offset;
+    return Jump(timeStamp, wallMs, m_lastPassed);
 }
 
-void CTsConvertor::FollowJump(int64_t timeStamp, int64_t wallMs, const Medium& medium) {
-    // A medium that joins is held against the other one, whose frames may be well ahead.
-    const bool joins = !medium.started || medium.epoch != m_epoch;
-    const Medium& last = joins ? m_lastPassed : medium;
-    const int64_t maxStepBack = joins ? kMaxStepAhead : kMaxStepBack;
-    if (!last.started || last.epoch != m_epoch ||
-        InLine(timeStamp + m_offset, wallMs, last, maxStepBack))
-        return;
-    // The other medium may already have brought the jump, or a single stray frame is over.
-    if (InLine(timeStamp + m_offsetBeforeJump, wallMs, last, maxStepBack)) {
-        std::swap(m_offset, m_offsetBeforeJump);
-        return;
+int64_t CTsConvertor::Follow(int64_t timeStamp, int64_t wallMs, const Track& track) {
+    const auto deviation = [&](int64_t offset) {
+        return Deviation(timeStamp + offset, wallMs, track.last, track.lastWallMs);
+    };
+    const bool stays = InLine(timeStamp + track.offset, wallMs, track, kMaxStepBack);
+    int64_t best = track.offset;
+    int64_t least = stays ? deviation(best) : kMaxMisfit;
+    // The other medium may already have brought a jump, or a single stray frame is over.
+    for (const int64_t offset : {m_offset, m_offsetBeforeJump}) {
+        if (deviation(offset) >= least || !InLine(timeStamp + offset, wallMs, track, kMaxStepBack))
+            continue;
+        best = offset;
+        least = deviation(offset);
     }
-    Log("[Warning] CRtpParser::CTsConvertor -- stream time jumped to %lld ms\n",
-        static_cast<long long>(timeStamp / kMs));
-    const int64_t stepMs = std::max(wallMs - last.lastWallMs, RunsAhead(wallMs) ? 0 : kMinStepMs);
-    m_offsetBeforeJump = m_offset;
-    m_offset = last.last + stepMs * kMs - timeStamp;
+    if (best == track.offset && !stays) return Jump(timeStamp, wallMs, track);
+    if (best == m_offsetBeforeJump) std::swap(m_offset, m_offsetBeforeJump);
+    return best;
 }
 
-bool CTsConvertor::InLine(int64_t converted, int64_t wallMs, const Medium& last,
+int64_t CTsConvertor::Jump(int64_t timeStamp, int64_t wallMs, const Track& last) {
+    if (m_jumps++ % kLogEvery == 0)
+        Log("[Warning] Muxer -- %d %s prev ts %lld, now %lld, interval %d\n", m_instance, last.name,
+            static_cast<long long>(last.out), static_cast<long long>(timeStamp + m_offset),
+            int(wallMs - last.lastWallMs));
+    const int64_t shortest = RunsAhead(wallMs) ? 0 : kShortStep;
+    m_offsetBeforeJump = m_offset;
+    m_offset = last.out + std::max((wallMs - last.lastWallMs) * kMs, shortest) - timeStamp;
+    return m_offset;
+}
+
+bool CTsConvertor::InLine(int64_t converted, int64_t wallMs, const Track& last,
                           int64_t maxStepBack) const {
-    const int64_t step = converted - last.last;
+    const int64_t step = converted - last.out;
     const int64_t maxStepAhead = RunsAhead(wallMs) ? kUsualStep : kMaxStepAhead;
-    return step >= -maxStepBack && step <= maxStepAhead + (wallMs - last.lastWallMs) * kMs;
+    return step >= -maxStepBack && step <= maxStepAhead + (wallMs - last.lastWallMs) * kMs &&
+           converted >= m_begin - kMaxEarlier;
 }
 
 bool CTsConvertor::RunsAhead(int64_t wallMs) const {
     return m_lead - Elapsed(m_lastPassed.lastWallMs, wallMs) > kMaxLead;
 }
 
-void CTsConvertor::Passed(int64_t converted, int64_t wallMs, Medium& medium) {
-    const int64_t advance = std::max<int64_t>(converted - m_highest, 0);
+// What steps back a little is written all the same, since later pictures need it. The lead over the
+// stream that this takes melts away again, and what comes out of order doesn't add to it.
+int64_t CTsConvertor::KeepRising(int64_t converted, int64_t wallMs, Track& track) const {
+    if (!track.started || (!track.leads && converted >= track.out)) return converted;
+    const int64_t usual = track.pace > 0 ? track.pace : kShortStep;
+    if (!track.leads) {
+        track.leads = true;
+        track.newest = converted;
+        if (track.repairs++ % kLogEvery == 0)
+            Log("[Info] CRecorder -- modify %s ts: %lld behind %lld\n", track.name,
+                static_cast<long long>(converted), static_cast<long long>(track.out));
+        // The clock tells how much time has passed, unless frames come in a burst or behind a
+        // stall.
+        const int64_t passed = std::min((wallMs - track.lastWallMs) * kMs, kUsualStep);
+        return track.out + (passed < usual / 2 ? usual : passed);
+    }
+    const int64_t advance = std::clamp<int64_t>(converted - track.newest, 0, usual);
+    const int64_t next = track.out + std::max(advance - advance / 8, kMs);
+    track.newest = std::max(track.newest, converted);
+    track.leads = next > converted;
+    return track.leads ? next : converted;
+}
+
+void CTsConvertor::Passed(int64_t converted, int64_t wallMs, Track& track) {
+    const int64_t advance = std::max<int64_t>(track.out - m_highest, 0);
     m_lead = std::max<int64_t>(m_lead - Elapsed(m_lastPassed.lastWallMs, wallMs), 0) + advance;
     m_highest += advance;
-    medium.started = true;
-    medium.last = converted;
-    medium.lastWallMs = wallMs;
-    medium.epoch = m_epoch;
-    m_lastPassed = medium;
+
+    const int64_t step = converted - track.last;
+    if (track.started && step > 0 && step <= kUsualStep) track.pace = step;
+    track.started = true;
+    track.last = converted;
+    track.lastWallMs = wallMs;
+    track.epoch = m_epoch;
+    m_lastPassed = track;
 }
 
 }  // namespace AVE

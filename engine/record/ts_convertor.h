@@ -1,56 +1,81 @@
 #pragma once
 
 #include <cstdint>
+#include <mutex>
 
 namespace AVE {
 
-// Maps the time stamps of a stream that restarts and jumps onto one record time line that does
-// neither. Audio and video share a convertor, so that both move together. Time stamps are in units
-// of 100 ns, the wall clock in ms.
+// The judge of time at a record's door: makes of the time stamps of a stream, which restart, jump
+// by hours and step back, one line that does none of it. Audio and video share the line, so that
+// both move together. Behind it only a container's own rules change a time.
+//
+// Time stamps are in units of 100 ns, the wall clock is monotonic. The media may come on two
+// threads, the frames of each on one.
 class CTsConvertor {
 public:
-    // What one medium has put on the line so far.
-    struct Medium {
-        bool started = false;
-        int64_t last = 0;
-        int64_t lastWallMs = 0;
-        uint32_t epoch = 0;
-        int64_t offset = 0;  // that put its newest frame on the line
-    };
+    enum class Medium { Audio, Video };
 
-    // The next time stamp begins the line at 0.
-    void Init();
+    // Where the first frame of a record stands. The other medium may have begun before it.
+    static constexpr int64_t kBegin = 100000000;
+
+    explicit CTsConvertor(int instance) : m_instance(instance) {}
+
     // The stream begins anew: the next time stamp continues behind the highest one, as much later
-    // as the wall clock ran on without media.
+    // as the wall clock ran on without media. One that follows the last ones goes on with them.
     void Reset();
 
+    // The frame's time on the line, never below that of the medium's frame before it.
+    //
     // A time stamp that leaves the medium's line, by more than a second back or by more than ten
     // ahead of the clock, is a jump of the stream: the line goes on without it. So is every gap
     // once the line leads the clock by a minute, or a few bytes could make hours of record. The
     // other medium follows when its own time jumps: what it still sends from before stays where it
     // belongs.
-    int64_t Convert(int64_t timeStamp, int64_t wallMs, Medium& medium);
-    // For every frame that is passed on, with its converted time stamp.
-    void Passed(int64_t converted, int64_t wallMs, Medium& medium);
+    int64_t Convert(Medium medium, int64_t timeStamp, int64_t wallMs);
 
 private:
-    void BeginLine(int64_t timeStamp, int64_t wallMs);
-    bool IsFromBeforeJump(int64_t timeStamp, int64_t wallMs, const Medium& medium) const;
-    void FollowJump(int64_t timeStamp, int64_t wallMs, const Medium& medium);
-    bool InLine(int64_t converted, int64_t wallMs, const Medium& last, int64_t maxStepBack) const;
-    bool RunsAhead(int64_t wallMs) const;
+    // What one medium has put on the line so far.
+    struct Track {
+        const char* name;
+        bool started = false;
+        uint32_t epoch = 0;
+        int64_t offset = 0;  // that put its newest frame on the line
+        int64_t last = 0;    // the stream's time there,
+        int64_t lastWallMs = 0;
+        int64_t out = 0;     // and the one given to the frame
+        bool leads = false;  // the second is ahead of the first, since that stepped back
+        int64_t newest = 0;  // of the stream since then
+        int64_t pace = 0;    // from one frame to the next; 0 when not known
+        uint32_t repairs = 0;
+    };
 
+    int64_t OnLine(int64_t timeStamp, int64_t wallMs, Track& track);
+    bool GoesOn(int64_t timeStamp, int64_t wallMs, const Track& track) const;
+    // These return what puts the time stamp on the line.
+    int64_t BeginLine(int64_t timeStamp, int64_t wallMs);
+    int64_t Join(int64_t timeStamp, int64_t wallMs);
+    int64_t Follow(int64_t timeStamp, int64_t wallMs, const Track& track);
+    int64_t Jump(int64_t timeStamp, int64_t wallMs, const Track& last);
+    bool InLine(int64_t converted, int64_t wallMs, const Track& last, int64_t maxStepBack) const;
+    bool RunsAhead(int64_t wallMs) const;
+    int64_t KeepRising(int64_t converted, int64_t wallMs, Track& track) const;
+    void Passed(int64_t converted, int64_t wallMs, Track& track);
+
+    const int m_instance;
+    std::mutex m_mutex;  // guards what follows
+    Track m_audio{"audio"};
+    Track m_video{"vid"};
+    Track m_lastPassed{""};  // of either medium
     bool m_first = true;
     bool m_rebase = false;
     uint32_t m_epoch = 0;
-    int64_t m_begin = 0;
+    int64_t m_begin = kBegin;  // of the stream's newest run
     int64_t m_offset = 0;
     int64_t m_offsetBeforeJump = 0;
-    int64_t m_highest = 0;
-    int64_t m_firstHighest = 0;
+    uint32_t m_jumps = 0;
+    int64_t m_highest = kBegin;
     int64_t m_firstWallMs = 0;
-    int64_t m_lead = 0;   // of the line over the time that has really passed
-    Medium m_lastPassed;  // of either medium
+    int64_t m_lead = 0;  // of the line over the time that has really passed
 };
 
 }  // namespace AVE

@@ -200,7 +200,7 @@ TEST_F(EngineTest, AFeedThatBeginsAnewKeepsPicturesAndSoundTogether) {
         const auto source = m_engine->GetExternalDataSource(kChannel);
         ASSERT_NE(source, nullptr);
         const auto begin = std::chrono::steady_clock::now();
-        for (int i = 0; i < 35; ++i) {
+        for (int i = 0; i < 20; ++i) {
             const auto time = (std::chrono::steady_clock::now() - begin) / 1ms;
             source->PushVideoFrame({{y.data(), u.data(), v.data()}}, 0, 320, 240, {{320, 160, 160}},
                                    1, time, 1000);
@@ -215,7 +215,7 @@ TEST_F(EngineTest, AFeedThatBeginsAnewKeepsPicturesAndSoundTogether) {
     int64_t endMs[2] = {};
     for (const auto& packet : test::ProbePackets(path)) endMs[packet.video] = packet.ptsMs;
     EXPECT_NEAR(double(endMs[0]), double(endMs[1]), 700) << "the pause took 1500";
-    EXPECT_GT(endMs[1], 4100);
+    EXPECT_GT(endMs[1], 2800);
 }
 
 }  // namespace

@@ -12,14 +12,12 @@ constexpr int64_t kMs = 10000;
 
 // Audio and video of one stream, in ms.
 struct Line {
-    CTsConvertor time;
-    CTsConvertor::Medium audio;
-    CTsConvertor::Medium video;
+    CTsConvertor time{0};
+    static constexpr auto audio = CTsConvertor::Medium::Audio;
+    static constexpr auto video = CTsConvertor::Medium::Video;
 
-    int64_t Put(CTsConvertor::Medium& medium, int64_t ms, int64_t wallMs) {
-        const int64_t converted = time.Convert(ms * kMs, wallMs, medium);
-        time.Passed(converted, wallMs, medium);
-        return converted / kMs;
+    int64_t Put(CTsConvertor::Medium medium, int64_t ms, int64_t wallMs) {
+        return (time.Convert(medium, ms * kMs, wallMs) - CTsConvertor::kBegin) / kMs;
     }
 };
 
@@ -38,6 +36,23 @@ TEST(TsConvertor, GoesOnAfterAReconnect) {
         EXPECT_EQ(line.Put(line.video, 0, wall), c.expected * 1000) << c.what;
         EXPECT_EQ(line.Put(line.audio, 10, wall), c.expected * 1000 + 10) << c.what;
         EXPECT_EQ(line.Put(line.video, 40, wall + 40), c.expected * 1000 + 40) << c.what;
+    }
+}
+
+// The stream went on while the connection to its server was made anew. What it holds of that time
+// may still come.
+TEST(TsConvertor, TheSameStreamGoesOnAfterAReconnect) {
+    for (const int64_t missedMs : {0, 2000, 4900}) {
+        Line line;
+        for (int64_t ms = 0; ms <= 10000; ms += 40) {
+            line.Put(line.video, 777 + ms, ms);
+            line.Put(line.audio, 777 + ms - 300, ms);
+        }
+        line.time.Reset();
+        for (int64_t ms = 10040 + missedMs; ms <= 20000; ms += 40) {
+            EXPECT_EQ(line.Put(line.audio, 777 + ms - 300, 15000), ms - 300);
+            EXPECT_EQ(line.Put(line.video, 777 + ms, 15000), ms);
+        }
     }
 }
 
@@ -152,6 +167,58 @@ TEST(TsConvertor, APauseOfTheStreamStays) {
     line.Put(line.video, 0, 0);
     EXPECT_EQ(line.Put(line.video, 60000, 60000), 60000);
     EXPECT_EQ(line.Put(line.video, 69000, 60000), 69000) << "a burst may run ahead";
+}
+
+TEST(TsConvertor, AMediumMayBeginBeforeTheOther) {
+    for (const auto& [earlier, expected] : {std::pair(1500, -1500), {3000, 20}}) {
+        Line line;
+        line.Put(line.audio, 100000, 0);
+        EXPECT_EQ(line.Put(line.video, 100000 - earlier, 0), expected);
+        EXPECT_EQ(line.Put(line.video, 100040 - earlier, 40), expected + 40);
+    }
+}
+
+// The clock tells by how much, unless frames come in a burst or behind a stall.
+TEST(TsConvertor, WhatStepsBackALittleStillRises) {
+    const struct {
+        const char* what;
+        int64_t ts, wallMs, expected;  // of the frame after those of 1000 and 1023
+    } cases[] = {{"in time", 1046, 1046, 1046},
+                 {"same time again", 1023, 1046, 1023},
+                 {"back", 1018, 1044, 1044},
+                 {"back, in a burst", 1018, 1023, 1046},
+                 {"back after a stall", 1018, 4000, 1123}};
+    for (const auto& c : cases) {
+        Line line;
+        for (int64_t ms : {0, 1000, 1023}) line.Put(line.audio, ms, ms);
+        EXPECT_EQ(line.Put(line.audio, c.ts, c.wallMs), c.expected) << c.what;
+        EXPECT_EQ(line.Put(line.audio, 9000, 9000), 9000) << c.what;
+    }
+}
+
+// Jitter, steps back and restarts leave no lead behind that adds up over a long record.
+TEST(TsConvertor, RepairsDoNotAddUp) {
+    const struct {
+        const char* what;
+        int64_t stepMs;  // of the stream behind its first second
+        int jitterEvery, jitterMs;
+    } cases[] = {{"jitter", 0, 50, 25},         {"much jitter", 0, 3, 25},
+                 {"strays", 0, 100, 700},       {"restarted", -9000, 50, 25},
+                 {"stepped back", -500, 7, 25}, {"steps back again and again", -900, 0, 0}};
+    for (const auto& c : cases) {
+        Line line;
+        int64_t stream = 10000, last = 0;
+        for (int64_t i = 0; i < 10000; ++i, stream += 20) {
+            if (i == 50 || (c.jitterEvery == 0 && i % 50 == 0 && i > 0 && i < 500))
+                stream += c.stepMs;
+            const bool stray = c.jitterEvery && i % c.jitterEvery == 2;
+            const int64_t out = line.Put(line.audio, stream - (stray ? c.jitterMs : 0), i * 20);
+            ASSERT_GE(out, last) << c.what;
+            last = out;
+        }
+        EXPECT_GT(last, 9999 * 20 - 1500) << c.what;
+        EXPECT_LT(last, 9999 * 20 + 200) << c.what;
+    }
 }
 
 }  // namespace
