@@ -22,6 +22,7 @@ constexpr AVRational kRecordTimeBase{1, 10000000};
 constexpr int kFileBuffer = 32704;
 constexpr int kSinkBuffer = 524288;
 constexpr int kFlushMs = 1000;
+constexpr uint32_t kLogEvery = 200;
 constexpr size_t kMaxHead = 16384;  // holds the list of tracks
 
 // A guessed video configuration is filled up with zeros, so that the right one fits in its place.
@@ -115,12 +116,14 @@ CContainer::OpenResult CContainer::Open(const VideoTrack* video, const AudioTrac
     }
     const int bufferSize = m_file.Path().empty() ? kSinkBuffer : kFileBuffer;
     auto* buffer = static_cast<uint8_t*>(av_malloc(size_t(bufferSize)));
-    if (buffer)
-        m_context->pb =
-            avio_alloc_context(buffer, bufferSize, 1, this, nullptr, WriteBytes, SeekBytes);
+    if (!buffer) {
+        LogError("[ERROR] Muxer -- %d avio_open1 failed.\n", m_instance);
+        return OpenResult::ContainerFailed;
+    }
+    m_context->pb = avio_alloc_context(buffer, bufferSize, 1, this, nullptr, WriteBytes, SeekBytes);
     if (!m_context->pb) {
         av_free(buffer);
-        LogError("[ERROR] Muxer -- %d avio_open1 failed.\n", m_instance);
+        LogError("[ERROR] Muxer -- %d avio_open2 failed2.\n", m_instance);
         return OpenResult::ContainerFailed;
     }
     m_context->flags |= AVFMT_FLAG_CUSTOM_IO;
@@ -274,6 +277,8 @@ bool CContainer::WriteVideo(Ref<CRefDataBuffer> frame, int64_t time, int64_t pre
     const bool key = frame->flags & kFrameKey;
     if (first) return WritePacket(m_video, frame->Payload(), dts, pts, 0, key);
     std::vector<uint8_t> newConfig = std::exchange(m_video.newConfig, {});
+    if (dts == last && m_sameTimes++ % kLogEvery == 0)
+        Log("[WARNING] Muxer -- %d duration zero\n", m_instance);
     const bool written = !m_pending.frame || WritePending(std::max<int64_t>(dts - last, 1));
     m_pending = {std::move(frame), dts, pts, std::move(newConfig)};
     return written;

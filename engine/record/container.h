@@ -121,6 +121,7 @@ private:
     PendingVideo m_pending;
     PendingAudio m_pendingAudio;  // in fragments only
     int64_t m_lastDuration = 1;
+    uint32_t m_sameTimes = 0;
     int64_t m_firstTime = kNoTime;
     int m_videoCodec = 0;
     int m_fragmentSeconds = 0;

@@ -73,6 +73,7 @@ int CMuxer::Start(RecordSettings settings) {
 
     settings.instance = m_instance;
     settings.toSink = settings.toSink && !isHls && settings.separateAudio == SeparateAudio::No;
+    Log("[INFO] Muxer -- muxer out type:%d.\n", settings.toSink ? 2 : 1);
     // The limit is for disks; the application gets few large blocks.
     settings.cacheLimit = settings.toSink ? CRecordFile::kMaxCache : m_cacheLimit;
     settings.writeSideInfo = m_writeSideInfo;

@@ -11,12 +11,15 @@ namespace {
 constexpr int64_t kMs = 10000;
 constexpr int64_t kMaxStepBack = 1000 * kMs;
 constexpr int64_t kMaxStepAhead = 10000 * kMs;
-constexpr int64_t kMaxMisfit = 500 * kMs;    // of a line that a medium changes to
+constexpr int64_t kMaxMisfit = 500 * kMs;  // of a line that a medium changes to
+constexpr int64_t kMaxPauseMs = 9000;
 constexpr int64_t kMaxEarlier = 2000 * kMs;  // by which one medium may begin before the other
 constexpr int64_t kMaxLead = 60000 * kMs;
 constexpr int64_t kUsualStep = 100 * kMs;  // from one frame to the next, at most
 constexpr int64_t kShortStep = 20 * kMs;
-constexpr uint32_t kLogEvery = 200;
+constexpr uint32_t kLogEvery = 200;  // a publisher may damage every frame's time
+
+using LL = long long;
 
 // How far a time is from what the clock lets expect behind the medium's last one.
 int64_t Deviation(int64_t converted, int64_t wallMs, int64_t last, int64_t lastWallMs) {
@@ -29,7 +32,34 @@ int64_t Elapsed(int64_t fromMs, int64_t toMs) {
     return (toMs - fromMs) * (kMs + kMs / 100);
 }
 
+int64_t UsualStep(int64_t pace) {
+    return pace > 0 ? pace : kShortStep;
+}
+
 }  // namespace
+
+struct CTsConvertor::Texts {
+    const char *beginsEarlier, *beginsTooEarly, *beginsTooLate, *stepsBack, *jumps, *adjusts;
+};
+
+CTsConvertor::CTsConvertor(int instance) : m_instance(instance) {
+    static constexpr Texts kAudio{
+        "[Info] Muxer -- %d first ts %lld, audio ts %lld\n",
+        "[Warning] Muxer -- %d first ts %lld,audio ts %lld\n",
+        "[Warning] Muxer -- %d aud first ts %lld,audio ts %lld, interval %d\n",
+        "[Warning] Muxer -- %d audio prev ts %lld, now %lld\n",
+        "[Warning] Muxer -- %d audio prev ts %lld, now %lld, interval %d\n",
+        "[Warning] Muxer -- %d aud ts offset adjust\n"};
+    static constexpr Texts kVideo{
+        "[Info] Muxer -- %d first ts %lld, video ts %lld\n",
+        "[Warning] Muxer -- %d first ts %lld, video ts %lld\n",
+        "[Warning] Muxer -- %d vid first ts %lld, video ts %lld, interval %d\n",
+        "[Warning] Muxer -- %d vid prev ts %lld, now %lld\n",
+        "[Warning] Muxer -- %d vid prev ts %lld, now %lld, interval %d\n",
+        "[Warning] Muxer -- %d vid ts offset adjust to 20 ms\n"};
+    m_audio.texts = &kAudio;
+    m_video.texts = &kVideo;
+}
 
 void CTsConvertor::Reset() {
     std::lock_guard lock(m_mutex);
@@ -51,15 +81,18 @@ int64_t CTsConvertor::OnLine(int64_t timeStamp, int64_t wallMs, Track& track) {
     if (m_first || (m_rebase && !GoesOn(timeStamp, wallMs, track)))
         track.offset = BeginLine(timeStamp, wallMs);
     else if (!track.started || track.epoch != m_epoch)
-        track.offset = Join(timeStamp, wallMs);
+        track.offset = Join(timeStamp, wallMs, track);
     else
         track.offset = Follow(timeStamp, wallMs, track);
     m_rebase = false;
     return timeStamp + track.offset;
 }
 
-// Only the connection to the server was new.
+// Only the connection to the server was new. After a long pause silence may have taken the time of
+// what was held back.
 bool CTsConvertor::GoesOn(int64_t timeStamp, int64_t wallMs, const Track& track) const {
+    for (const Track* medium : {&m_audio, &m_video})
+        if (medium->started && wallMs - medium->lastWallMs > kMaxPauseMs) return false;
     const int64_t converted = timeStamp + track.offset;
     return track.started && track.epoch == m_epoch && converted >= track.out &&
            converted <= track.out + (wallMs - track.lastWallMs) * kMs + kUsualStep;
@@ -84,9 +117,18 @@ int64_t CTsConvertor::BeginLine(int64_t timeStamp, int64_t wallMs) {
 }
 
 // A medium that joins is held against the other one, whose frames may be well ahead.
-int64_t CTsConvertor::Join(int64_t timeStamp, int64_t wallMs) {
-    for (const int64_t offset : {m_offset, m_offsetBeforeJump})
-        if (InLine(timeStamp + offset, wallMs, m_lastPassed, kMaxStepAhead)) return offset;
+int64_t CTsConvertor::Join(int64_t timeStamp, int64_t wallMs, const Track& track) {
+    const Texts& texts = *track.texts;
+    const LL begin{m_begin}, time{timeStamp + m_offset};
+    for (const int64_t offset : {m_offset, m_offsetBeforeJump}) {
+        if (!InLine(timeStamp + offset, wallMs, m_lastPassed, kMaxStepAhead)) continue;
+        if (timeStamp + offset < m_begin) Log(texts.beginsEarlier, m_instance, begin, time);
+        return offset;
+    }
+    if (time < begin)
+        Log(texts.beginsTooEarly, m_instance, begin, time);
+    else
+        Log(texts.beginsTooLate, m_instance, begin, time, int(wallMs - m_firstWallMs));
     return Jump(timeStamp, wallMs, m_lastPassed);
 }
 
@@ -104,16 +146,18 @@ int64_t CTsConvertor::Follow(int64_t timeStamp, int64_t wallMs, const Track& tra
         best = offset;
         least = deviation(offset);
     }
-    if (best == track.offset && !stays) return Jump(timeStamp, wallMs, track);
+    if (best == track.offset) {
+        if (stays) return best;
+        if (m_jumps++ % kLogEvery == 0)
+            Log(track.texts->jumps, m_instance, LL{track.out}, LL{timeStamp + best},
+                int(wallMs - track.lastWallMs));
+        return Jump(timeStamp, wallMs, track);
+    }
     if (best == m_offsetBeforeJump) std::swap(m_offset, m_offsetBeforeJump);
     return best;
 }
 
 int64_t CTsConvertor::Jump(int64_t timeStamp, int64_t wallMs, const Track& last) {
-    if (m_jumps++ % kLogEvery == 0)
-        Log("[Warning] Muxer -- %d %s prev ts %lld, now %lld, interval %d\n", m_instance, last.name,
-            static_cast<long long>(last.out), static_cast<long long>(timeStamp + m_offset),
-            int(wallMs - last.lastWallMs));
     const int64_t shortest = RunsAhead(wallMs) ? 0 : kShortStep;
     m_offsetBeforeJump = m_offset;
     m_offset = last.out + std::max((wallMs - last.lastWallMs) * kMs, shortest) - timeStamp;
@@ -136,23 +180,31 @@ bool CTsConvertor::RunsAhead(int64_t wallMs) const {
 // stream that this takes melts away again, and what comes out of order doesn't add to it.
 int64_t CTsConvertor::KeepRising(int64_t converted, int64_t wallMs, Track& track) const {
     if (!track.started || (!track.leads && converted >= track.out)) return converted;
-    const int64_t usual = track.pace > 0 ? track.pace : kShortStep;
     if (!track.leads) {
         track.leads = true;
         track.newest = converted;
-        if (track.repairs++ % kLogEvery == 0)
-            Log("[Info] CRecorder -- modify %s ts: %lld behind %lld\n", track.name,
-                static_cast<long long>(converted), static_cast<long long>(track.out));
-        // The clock tells how much time has passed, unless frames come in a burst or behind a
-        // stall.
-        const int64_t passed = std::min((wallMs - track.lastWallMs) * kMs, kUsualStep);
-        return track.out + (passed < usual / 2 ? usual : passed);
+        return StepOn(wallMs, track);
     }
-    const int64_t advance = std::clamp<int64_t>(converted - track.newest, 0, usual);
+    const int64_t advance = std::clamp<int64_t>(converted - track.newest, 0, UsualStep(track.pace));
     const int64_t next = track.out + std::max(advance - advance / 8, kMs);
     track.newest = std::max(track.newest, converted);
     track.leads = next > converted;
     return track.leads ? next : converted;
+}
+
+// The clock tells how much time has passed, unless frames come in a burst or behind a stall.
+int64_t CTsConvertor::StepOn(int64_t wallMs, Track& track) const {
+    const int64_t usual = UsualStep(track.pace);
+    const int64_t passed = std::min((wallMs - track.lastWallMs) * kMs, kUsualStep);
+    const bool isBurst = passed < usual / 2;
+    const int64_t out = track.out + (isBurst ? usual : passed);
+    if (track.repairs++ % kLogEvery == 0) {
+        Log(track.texts->stepsBack, m_instance, LL{track.out}, LL{track.newest});
+        if (isBurst) Log(track.texts->adjusts, m_instance);
+        if (&track == &m_video)
+            Log("[Info] CRecorder -- modify video ts: %lld->%lld\n", LL{track.newest}, LL{out});
+    }
+    return out;
 }
 
 void CTsConvertor::Passed(int64_t converted, int64_t wallMs, Track& track) {
@@ -162,6 +214,9 @@ void CTsConvertor::Passed(int64_t converted, int64_t wallMs, Track& track) {
 
     const int64_t step = converted - track.last;
     if (track.started && step > 0 && step <= kUsualStep) track.pace = step;
+    if (track.started && &track == &m_audio && (step < 0 || step > kUsualStep) &&
+        m_soundGaps++ % kLogEvery == 0)
+        Log("[Info] CRtpParser -- %d\n", int(step / kMs));
     track.started = true;
     track.last = converted;
     track.lastWallMs = wallMs;

@@ -18,7 +18,7 @@ public:
     // Where the first frame of a record stands. The other medium may have begun before it.
     static constexpr int64_t kBegin = 100000000;
 
-    explicit CTsConvertor(int instance) : m_instance(instance) {}
+    explicit CTsConvertor(int instance);
 
     // The stream begins anew: the next time stamp continues behind the highest one, as much later
     // as the wall clock ran on without media. One that follows the last ones goes on with them.
@@ -34,9 +34,11 @@ public:
     int64_t Convert(Medium medium, int64_t timeStamp, int64_t wallMs);
 
 private:
+    struct Texts;  // what the log says of a medium
+
     // What one medium has put on the line so far.
     struct Track {
-        const char* name;
+        const Texts* texts = nullptr;
         bool started = false;
         uint32_t epoch = 0;
         int64_t offset = 0;  // that put its newest frame on the line
@@ -53,19 +55,20 @@ private:
     bool GoesOn(int64_t timeStamp, int64_t wallMs, const Track& track) const;
     // These return what puts the time stamp on the line.
     int64_t BeginLine(int64_t timeStamp, int64_t wallMs);
-    int64_t Join(int64_t timeStamp, int64_t wallMs);
+    int64_t Join(int64_t timeStamp, int64_t wallMs, const Track& track);
     int64_t Follow(int64_t timeStamp, int64_t wallMs, const Track& track);
     int64_t Jump(int64_t timeStamp, int64_t wallMs, const Track& last);
     bool InLine(int64_t converted, int64_t wallMs, const Track& last, int64_t maxStepBack) const;
     bool RunsAhead(int64_t wallMs) const;
     int64_t KeepRising(int64_t converted, int64_t wallMs, Track& track) const;
+    int64_t StepOn(int64_t wallMs, Track& track) const;
     void Passed(int64_t converted, int64_t wallMs, Track& track);
 
     const int m_instance;
     std::mutex m_mutex;  // guards what follows
-    Track m_audio{"audio"};
-    Track m_video{"vid"};
-    Track m_lastPassed{""};  // of either medium
+    Track m_audio;
+    Track m_video;
+    Track m_lastPassed;  // of either medium
     bool m_first = true;
     bool m_rebase = false;
     uint32_t m_epoch = 0;
@@ -73,6 +76,7 @@ private:
     int64_t m_offset = 0;
     int64_t m_offsetBeforeJump = 0;
     uint32_t m_jumps = 0;
+    uint32_t m_soundGaps = 0;
     int64_t m_highest = kBegin;
     int64_t m_firstWallMs = 0;
     int64_t m_lead = 0;  // of the line over the time that has really passed

@@ -18,6 +18,7 @@ constexpr int64_t kVeryLate = 2000 * kMs;
 constexpr int kLateInARow = 5;
 constexpr size_t kMaxLayeredFrames = 10;
 constexpr int kAllLayers = 4;
+constexpr uint32_t kLogEvery = 20;
 
 int Step(uint16_t from, uint16_t to) {
     return int16_t(to - from);
@@ -61,15 +62,18 @@ void CEncodedFragRing::Clear() {
     m_layeredFrames.clear();
 }
 
-CEncodedFragRing::Insertion CEncodedFragRing::Restart(FragmentPtr fragment, const char* reason) {
-    Log("[Info] vdj-encoded-frame: recieve first fragment, reason %s Channel_Index:%d.\n", reason,
-        m_channel);
+CEncodedFragRing::Insertion CEncodedFragRing::Restart(FragmentPtr fragment, const char* text) {
+    // Whoever sends the packets may damage each.
+    if (m_restarts++ % kLogEvery == 0) Log("%s", text);
     Clear();
     Insert(std::move(fragment));
     return Insertion::Restarted;
 }
 
 CEncodedFragRing::Insertion CEncodedFragRing::Insert(const VideoPacket& packet, int64_t time) {
+    if (m_slots.empty())
+        Log("[Info] vdj-encoded-frag: recieve first fragment, reason first Channel_Index:%d.\n",
+            m_channel);
     if (packet.layerCount > 0) InsertPlaceholders(packet, time);
     return Insert(MakeFragment(packet, time));
 }
@@ -125,9 +129,10 @@ CEncodedFragRing::Insertion CEncodedFragRing::Insert(FragmentPtr fragment) {
     const uint16_t number = fragment->number;
     const int64_t time = fragment->time;
     if (m_count > 0 && (time < FirstTime() - m_window || time > m_lastTime + m_window))
-        return Restart(std::move(fragment), "time jump");
+        return Restart(std::move(fragment), "[WARNING] vdj-encoded-frag: resync\n");
     if (const auto late = CheckLate(*fragment)) {
-        if (*late == Insertion::Restarted) return Restart(std::move(fragment), "new numbers");
+        if (*late == Insertion::Restarted)
+            return Restart(std::move(fragment), "[WARNING] vdj-encoded-frag: resync\n");
         Release(std::move(fragment));
         return *late;
     }
@@ -140,26 +145,37 @@ CEncodedFragRing::Insertion CEncodedFragRing::Insert(FragmentPtr fragment) {
     }
     const int fromFirst = Step(m_firstNumber, number), fromLast = Step(m_lastNumber, number);
     if (fromFirst < 0) {
-        if (m_count - fromFirst > kSlots) return Restart(std::move(fragment), "full (too old).");
+        if (m_count - fromFirst > kSlots)
+            return Restart(
+                std::move(fragment),
+                "[Info] vdj-encoded-frag: recieve first fragment, reason full (too old).\n");
         m_head = (m_head + fromFirst + kSlots) % kSlots;
         m_count -= fromFirst;
         m_firstNumber = number;
     } else if (fromLast > 0) {
-        if (m_count + fromLast > kSlots) return Restart(std::move(fragment), "full (too new).");
+        if (m_count + fromLast > kSlots)
+            return Restart(
+                std::move(fragment),
+                "[Info] vdj-encoded-frag: recieve first fragment, reason full (too new).\n");
         m_count += fromLast;
         m_lastNumber = number;
         m_lastTime = time;
     }
 
     FragmentPtr& slot = Slot(Step(m_firstNumber, number));
-    if (slot && slot->time != time) return Restart(std::move(fragment), "not match.");
+    if (slot && slot->time != time)
+        return Restart(std::move(fragment),
+                       "[Info] vdj-encoded-frag: recieve first fragment, reason not match.\n");
     if (slot) {
         Release(std::move(fragment));
         return Insertion::Known;
     }
     m_bytes += int64_t(fragment->data.size());
     slot = std::move(fragment);
-    if (m_bytes > kMaxBytes) return Restart(std::move(slot), "full (too large).");
+    if (m_bytes > kMaxBytes)
+        return Restart(
+            std::move(slot),
+            "[Info] vdj-encoded-frag: recieve first fragment, reason full (too large).\n");
     return Insertion::Stored;
 }
 

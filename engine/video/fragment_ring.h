@@ -78,7 +78,7 @@ private:
     Insertion Insert(FragmentPtr fragment);
     void InsertPlaceholders(const VideoPacket& packet, int64_t time);
     std::optional<Insertion> CheckLate(const Fragment& fragment);
-    Insertion Restart(FragmentPtr fragment, const char* reason);
+    Insertion Restart(FragmentPtr fragment, const char* text);
     void Release(FragmentPtr fragment);
     void DropHead(int count);
 
@@ -92,6 +92,7 @@ private:
     void NoteLost(uint16_t after, uint16_t before, int64_t time);
 
     int m_channel = -1;
+    uint32_t m_restarts = 0;
     int64_t m_window = 80000000;
 
     std::vector<FragmentPtr> m_slots;  // a ring; made with the first piece
