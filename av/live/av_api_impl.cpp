@@ -80,9 +80,11 @@ VumoAVApiImpl::VumoAVApiImpl()
       m_notices(std::make_unique<EngineNotices>(
           *m_liveShow,
           EngineNotices::RecordEvents{
-              .ended =
-                  [this](int channel, auto& streamID, int reason, auto& path) {
-                      m_records.HandleRecordEnd(channel, streamID, reason, path);
+              .ended = [this](uint64_t record,
+                              int reason) { m_records.HandleRecordEnd(record, reason); },
+              .streamOf =
+                  [this](uint64_t record, const std::string& playedNow) {
+                      return m_records.StreamOf(record, playedNow);
                   },
               .externalStreamID =
                   [this](int channel) { return m_external.GetExternalVideoStreamID(channel); },

@@ -60,34 +60,34 @@ void AvRecords::StartRecord(const std::string& path, int channel, int muxerStrea
     });
 }
 
-void AvRecords::DoStartRecord(int channel, const AVE::RecordSettings& record) {
+void AvRecords::DoStartRecord(int channel, AVE::RecordSettings record) {
     const std::string& path = record.path;
     const bool isFileTaken = !record.toSink && m_records.IsRecording(path);
     // Before the engine hears of it: it may refuse while it is being asked.
-    if (!m_records.Start(channel, path)) {
+    const auto number = m_records.Start(channel, path, m_show.GetPlayStreamID(channel));
+    if (!number) {
         TV_LOG(ESYSLOG_WARNING, "KEY_RECORD [VumoAVApiImpl::StartRecord] chn:%d still records",
                channel);
         return;
     }
+    record.number = *number;
     TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StartRecord] path:%s, chn:%d", path.c_str(),
            channel);
-    const std::string streamID = m_show.GetPlayStreamID(channel);
     if (!m_engine.Exists()) {
         EngineOwner::LogMissing("VumoAVApiImpl::StartRecord");
-        return NotifyRecordEnd(channel, streamID, AVE::kRecordEndRefused, path);
+        return ReportEnd(*m_records.TakeEnd(*number), AVE::kRecordRefused);
     }
     if (isFileTaken) {
         TV_LOG(ESYSLOG_ERROR,
                "KEY_RECORD [VumoAVApiImpl::StartRecord] refused: another channel records into "
                "path:%s",
                path.c_str());
-        return NotifyRecordEnd(channel, streamID, AVE::kRecordEndRefused, path);
+        return ReportEnd(*m_records.TakeEnd(*number), AVE::kRecordRefused);
     }
     WaitForFinishedRecord(channel);
     // A former record of another channel may still write into the file.
     for (const int other : std::set(m_finishingRecords))
         if (m_records.Uses(other, path)) WaitForFinishedRecord(other);
-    m_notices.SetRecordedStream(channel, streamID);
     m_engine.Use("VumoAVApiImpl::StartRecord",
                  [&](auto& engine) { return engine.StartRecord(channel, record); });
 }
@@ -121,30 +121,23 @@ void AvRecords::HandleEngineStop() {
     m_finishingRecords.clear();
 }
 
-void AvRecords::HandleRecordEnd(int engineChannel, const std::string& streamID, int reason,
-                                const std::string& path) {
-    const auto ended = m_records.TakeEnd(engineChannel, path);
+void AvRecords::HandleRecordEnd(uint64_t record, int reason) {
+    const auto ended = m_records.TakeEnd(record);
+    if (!ended) return;
     // What fed it, and what is written beside it, would go on.
-    if (ended && ended->isRecording) m_finishingRecords.insert(engineChannel);
-    WaitForFinishedRecord(engineChannel);
-    if (ended) ReportEnd(engineChannel, streamID, reason, *ended);
+    if (ended->isRecording) m_finishingRecords.insert(ended->channel);
+    WaitForFinishedRecord(ended->channel);
+    ReportEnd(*ended, reason);
 }
 
-void AvRecords::NotifyRecordEnd(int engineChannel, const std::string& streamID, int reason,
-                                const std::string& path) {
-    if (const auto ended = m_records.TakeEnd(engineChannel, path))
-        ReportEnd(engineChannel, streamID, reason, *ended);
-}
-
-void AvRecords::ReportEnd(int engineChannel, const std::string& streamID, int reason,
-                          const RecordTable::Entry& ended) {
+void AvRecords::ReportEnd(const RecordTable::Entry& ended, int reason) {
     // Why it was stopped says more than that it was stopped too early.
-    if (reason == 0 || (reason == AVE::kRecordEndNothingCame && ended.reason != 0))
+    if (reason == AVE::kRecordEndedWell || (reason == AVE::kRecordFailed && ended.reason != 0))
         reason = ended.reason;
-    if (engineChannel >= AVE::GetMaxChannels())
-        return m_callbacks.OnExternalRecordEnd(engineChannel, ended.path.c_str(), reason);
-    const bool isMixed = engineChannel == AVE::kMixedChannel;
-    m_callbacks.OnRecordEnd(isMixed ? nullptr : streamID.c_str(), ended.path.c_str(), reason);
+    if (ended.channel >= AVE::GetMaxChannels())
+        return m_callbacks.OnExternalRecordEnd(ended.channel, ended.path.c_str(), reason);
+    const bool isMixed = ended.channel == AVE::kMixedChannel;
+    m_callbacks.OnRecordEnd(isMixed ? nullptr : ended.streamID.c_str(), ended.path.c_str(), reason);
 }
 
 void AvRecords::EnableSingleAndMixRecordMode(bool enable) {

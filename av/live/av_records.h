@@ -33,8 +33,11 @@ public:
     // Also while a stopped one still closes its files. On "mt".
     bool HasRecord(int engineChannel) const { return m_records.Has(engineChannel); }
     // The engine says so. The channel may record something else from now on.
-    void HandleRecordEnd(int engineChannel, const std::string& streamID, int reason,
-                         const std::string& path);
+    void HandleRecordEnd(uint64_t record, int reason);
+    // Any thread; see RecordTable.
+    std::string StreamOf(uint64_t record, const std::string& playedNow) {
+        return m_records.StreamOf(record, playedNow);
+    }
 
     // 2: records go to OnRecordData instead of a file. For records started afterwards.
     void SetMuxerOutType(int type) { m_muxerOutType = type; }
@@ -51,14 +54,9 @@ public:
 
 private:
     AVE::EngineMode ModeFor(int engineChannel) const;
-    void DoStartRecord(int channel, const AVE::RecordSettings& record);
+    void DoStartRecord(int channel, AVE::RecordSettings record);
     void WaitForFinishedRecord(int engineChannel);
-    // Once: later notices of the same record find nothing. An empty path means the channel's newest
-    // record.
-    void NotifyRecordEnd(int engineChannel, const std::string& streamID, int reason,
-                         const std::string& path);
-    void ReportEnd(int engineChannel, const std::string& streamID, int reason,
-                   const RecordTable::Entry& ended);
+    void ReportEnd(const RecordTable::Entry& ended, int reason);
 
     EngineOwner& m_engine;
     EngineNotices& m_notices;

@@ -75,21 +75,13 @@ void EngineNotices::AVE_OnPlayTraceEvent(int category, int event, int channel) {
 // --- Records ---
 
 // A record is closed when its channel may play something else, or nothing.
-void EngineNotices::SetRecordedStream(int channel, const std::string& streamID) {
-    std::lock_guard lock(m_recordsMutex);
-    m_recordedStreams[channel] = streamID;
-}
-
-std::string EngineNotices::RecordedStream(int channel) {
-    std::lock_guard lock(m_recordsMutex);
-    std::string& streamID = m_recordedStreams[channel];
-    if (streamID.empty()) streamID = StreamOf(channel);  // the record was started before its play
-    return streamID;
+std::string EngineNotices::StreamOf(int channel, uint64_t record) const {
+    return m_records.streamOf(record, StreamOf(channel));
 }
 
 void EngineNotices::PostRecordNotice(Job notice) {
     {
-        std::lock_guard lock(m_recordsMutex);
+        std::lock_guard lock(m_noticesMutex);
         m_recordNotices.push_back(std::move(notice));
     }
     PostToMainTask([this] { DeliverRecordNotices(); });
@@ -99,7 +91,7 @@ void EngineNotices::DeliverRecordNotices() {
     for (;;) {
         Job notice;
         {
-            std::lock_guard lock(m_recordsMutex);
+            std::lock_guard lock(m_noticesMutex);
             if (m_recordNotices.empty()) return;
             notice = std::move(m_recordNotices.front());
             m_recordNotices.pop_front();
@@ -108,24 +100,23 @@ void EngineNotices::DeliverRecordNotices() {
     }
 }
 
-void EngineNotices::AVE_OnRecordBegin(int channel, const char* path) {
+void EngineNotices::AVE_OnRecordBegin(int channel, uint64_t record, const char* path) {
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [CVumoLiveShow::AVE_OnRecordBegin] chnIdx: %d, path_and_name: %s", channel,
            Text(path).c_str());
-    PostRecordNotice([channel, streamID = RecordedStream(channel), path = Text(path)] {
+    PostRecordNotice([channel, streamID = StreamOf(channel, record), path = Text(path)] {
         GetCallbackCenter().OnRecordBegin(NameOf(channel, streamID), path.c_str());
     });
 }
 
-void EngineNotices::AVE_OnRecordEnd(int channel, const char* path, int reason) {
-    const std::string streamID = RecordedStream(channel);
+void EngineNotices::AVE_OnRecordEnd(int channel, uint64_t record, const char* path,
+                                    AVE::RecordEnd reason) {
+    const std::string streamID = StreamOf(channel, record);
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [CVumoLiveShow::AVE_OnRecordEnd] chnIdx: %d, streamId: %s, path_and_name: "
            "%s, reason: %d",
            channel, streamID.c_str(), Text(path).c_str(), reason);
-    PostRecordNotice([this, channel, streamID, reason, path = Text(path)] {
-        m_records.ended(channel, streamID, reason, path);
-    });
+    PostRecordNotice([this, record, reason] { m_records.ended(record, reason); });
 }
 
 void EngineNotices::AVE_OnVideoSizeChanged(int channel, int width, int height) {
@@ -166,13 +157,13 @@ void EngineNotices::AVE_OnRemoteMicOperation(int channel, int operation, int rea
     });
 }
 
-void EngineNotices::OnRecordFilePath(int channel, const char* path, int kind, unsigned first,
-                                     unsigned second) {
+void EngineNotices::OnRecordFilePath(int channel, uint64_t record, const char* path, int kind,
+                                     unsigned first, unsigned second) {
     if (!path) {
         TV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::OnRecordFilePath] file path is empty");
         return;
     }
-    const std::string streamID = RecordedStream(channel);
+    const std::string streamID = StreamOf(channel, record);
     if (streamID.empty() && channel >= 0) {
         TV_LOG(
             ESYSLOG_WARNING,
@@ -187,8 +178,8 @@ void EngineNotices::OnRecordFilePath(int channel, const char* path, int kind, un
     });
 }
 
-int EngineNotices::OnRecordData(int channel, const void* data, int length) {
-    const std::string streamID = RecordedStream(channel);
+int EngineNotices::OnRecordData(int channel, uint64_t record, const void* data, int length) {
+    const std::string streamID = StreamOf(channel, record);
     if (m_blocks++ % kLogEvery == 0)
         TV_LOG(ESYSLOG_NOTICE,
                "[CVumoLiveShow::OnRecordData], nChannelIdx: %d, pszStreamID: %s, data: %p, len : "
@@ -199,8 +190,8 @@ int EngineNotices::OnRecordData(int channel, const void* data, int length) {
     return length;
 }
 
-int EngineNotices::OnSeek(int channel, long long offset, int whence) {
-    const std::string streamID = RecordedStream(channel);
+int EngineNotices::OnSeek(int channel, uint64_t record, long long offset, int whence) {
+    const std::string streamID = StreamOf(channel, record);
     TV_LOG(ESYSLOG_NOTICE,
            "[CVumoLiveShow::OnSeek], nChannelIdx: %d, pszStreamID: %s, offset: %lld, whence : %d",
            channel, streamID.c_str(), offset, whence);

@@ -8,7 +8,6 @@
 #include <atomic>
 #include <deque>
 #include <functional>
-#include <map>
 #include <mutex>
 #include <string>
 
@@ -22,12 +21,12 @@ class EngineNotices final : public AVE::CEngine::IStreamNotify,
                             public AVE::CEngine::CRecordDataCallback,
                             public AVE::CEngine::CRecordPathCallback {
 public:
-    // What the owner knows about records. On "mt", except the stream ID.
+    // What the owner knows about records.
     struct RecordEvents {
-        std::function<void(int channel, const std::string& streamID, int reason,
-                           const std::string& path)>
-            ended;
-        std::function<std::string(int channel)> externalStreamID;  // any thread
+        std::function<void(uint64_t record, int reason)> ended;  // on "mt"
+        // Any thread.
+        std::function<std::string(uint64_t record, const std::string& playedNow)> streamOf;
+        std::function<std::string(int channel)> externalStreamID;
     };
 
     EngineNotices(CVumoLiveShow& show, RecordEvents records, std::function<bool()> isEngineStarted)
@@ -38,25 +37,24 @@ public:
     void AVE_OnPlayBegin(int channel, const char* url, uint64_t veSeq) override;
     void AVE_OnPlayEnd(int channel, const char* url, int reason, uint64_t veSeq,
                        const uint8_t* detail, int detailLength) override;
-    void AVE_OnRecordBegin(int channel, const char* path) override;
-    void AVE_OnRecordEnd(int channel, const char* path, int reason) override;
+    void AVE_OnRecordBegin(int channel, uint64_t record, const char* path) override;
+    void AVE_OnRecordEnd(int channel, uint64_t record, const char* path,
+                         AVE::RecordEnd reason) override;
     void AVE_OnVideoSizeChanged(int channel, int width, int height) override;
     void AVE_OnPlayTraceEvent(int category, int event, int channel) override;
     void AVE_OnRemoteMicOperation(int channel, int operation, int reason) override;
 
-    int OnRecordData(int channel, const void* data, int length) override;
-    int OnSeek(int channel, long long offset, int whence) override;
-    void OnRecordFilePath(int channel, const char* path, int kind, unsigned first,
+    int OnRecordData(int channel, uint64_t record, const void* data, int length) override;
+    int OnSeek(int channel, uint64_t record, long long offset, int whence) override;
+    void OnRecordFilePath(int channel, uint64_t record, const char* path, int kind, unsigned first,
                           unsigned second) override;
 
-    // On "mt", before the engine hears of a channel's next record. May be empty.
-    void SetRecordedStream(int channel, const std::string& streamID);
     // On "mt": what is queued about records, without waiting for its turn.
     void DeliverRecordNotices();
 
 private:
     void PostRecordNotice(Job notice);
-    std::string RecordedStream(int channel);
+    std::string StreamOf(int channel, uint64_t record) const;
     // Empty also for the mixed record and for external channels.
     std::string StreamOf(int channel) const;
 
@@ -65,8 +63,7 @@ private:
     const std::function<bool()> m_isEngineStarted;
     std::atomic<uint64_t> m_blocks{0};
 
-    std::mutex m_recordsMutex;
-    std::map<int, std::string> m_recordedStreams;  // by channel
+    std::mutex m_noticesMutex;
     std::deque<Job> m_recordNotices;
 };
 

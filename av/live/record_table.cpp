@@ -1,56 +1,73 @@
 #include "av/live/record_table.h"
 
 #include <algorithm>
-#include <iterator>
+#include <utility>
 
 namespace VUMO::AV {
 
-bool RecordTable::Start(int channel, const std::string& path) {
-    Entries& entries = m_channels[channel];
-    if (!entries.empty() && entries.back().isRecording) return false;
-    entries.push_back({.path = path});
-    return true;
+template <class Condition>
+bool RecordTable::Any(Condition condition) const {
+    std::lock_guard lock(m_mutex);
+    return std::ranges::any_of(m_records,
+                               [&](const auto& record) { return condition(record.second); });
+}
+
+std::optional<uint64_t> RecordTable::Start(int channel, const std::string& path,
+                                           const std::string& streamID) {
+    if (Any([&](const Entry& entry) { return entry.isRecording && entry.channel == channel; }))
+        return std::nullopt;
+    std::lock_guard lock(m_mutex);
+    m_records[++m_newest] = {.channel = channel, .path = path, .streamID = streamID};
+    return m_newest;
 }
 
 bool RecordTable::Stop(int channel, int reason) {
-    const auto found = m_channels.find(channel);
-    if (found == m_channels.end() || !found->second.back().isRecording) return false;
-    found->second.back().isRecording = false;
-    found->second.back().reason = reason;
-    return true;
+    std::lock_guard lock(m_mutex);
+    for (auto& [number, entry] : m_records) {
+        if (!entry.isRecording || entry.channel != channel) continue;
+        entry.isRecording = false;
+        entry.reason = reason;
+        return true;
+    }
+    return false;
 }
 
 void RecordTable::StopAll() {
-    for (auto& [channel, entries] : m_channels) entries.back().isRecording = false;
+    std::lock_guard lock(m_mutex);
+    for (auto& [number, entry] : m_records) entry.isRecording = false;
+}
+
+bool RecordTable::Has(int channel) const {
+    return Any([&](const Entry& entry) { return entry.channel == channel; });
 }
 
 bool RecordTable::IsRecording(const std::string& path) const {
-    return std::any_of(m_channels.begin(), m_channels.end(), [&](const auto& channel) {
-        const Entry& newest = channel.second.back();
-        return newest.isRecording && newest.path == path;
-    });
+    return Any([&](const Entry& entry) { return entry.isRecording && entry.path == path; });
 }
 
 bool RecordTable::Uses(int channel, const std::string& path) const {
-    const auto found = m_channels.find(channel);
-    return found != m_channels.end() &&
-           std::any_of(found->second.begin(), found->second.end(),
-                       [&](const Entry& entry) { return entry.path == path; });
+    return Any([&](const Entry& entry) { return entry.channel == channel && entry.path == path; });
 }
 
-std::optional<RecordTable::Entry> RecordTable::TakeEnd(int channel, const std::string& path) {
-    const auto found = m_channels.find(channel);
-    if (found == m_channels.end()) return std::nullopt;
-    Entries& entries = found->second;
-    const auto ended = path.empty()
-                           ? std::prev(entries.end())
-                           : std::find_if(entries.begin(), entries.end(),
-                                          [&](const Entry& entry) { return entry.path == path; });
-    if (ended == entries.end()) return std::nullopt;
-    Entry entry = std::move(*ended);
-    entries.erase(ended);
-    if (entries.empty()) m_channels.erase(found);
-    return entry;
+std::optional<RecordTable::Entry> RecordTable::TakeEnd(uint64_t record) {
+    std::lock_guard lock(m_mutex);
+    auto ended = m_records.extract(record);
+    if (!ended) return std::nullopt;
+    return std::move(ended.mapped());
+}
+
+void RecordTable::Clear() {
+    std::lock_guard lock(m_mutex);
+    m_records.clear();
+}
+
+std::string RecordTable::StreamOf(uint64_t record, const std::string& playedNow) {
+    std::lock_guard lock(m_mutex);
+    const auto found = m_records.find(record);
+    if (found == m_records.end()) return "";
+    std::string& streamID = found->second.streamID;
+    if (streamID.empty()) streamID = playedNow;
+    return streamID;
 }
 
 }  // namespace VUMO::AV

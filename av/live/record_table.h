@@ -1,10 +1,13 @@
-// Which records the AV layer has started, by engine channel. An end is reported by the engine after
-// its record was stopped, when the channel may already record something else: every record keeps an
-// entry of its own until its end is known. Used on "mt".
+// Which records the AV layer has started, by their numbers. An end is reported by the engine after
+// its record was stopped, when the channel may already record something else: every record keeps
+// its entry until its end is known.
+//
+// Used on "mt", but for what is marked otherwise.
 #pragma once
 
-#include <list>
+#include <cstdint>
 #include <map>
+#include <mutex>
 #include <optional>
 #include <string>
 
@@ -13,32 +16,40 @@ namespace VUMO::AV {
 class RecordTable {
 public:
     struct Entry {
+        int channel = 0;  // of the engine
         std::string path;
+        std::string streamID;
         int reason = 0;  // given to Stop()
         bool isRecording = true;
     };
 
-    // False: the channel still records, and nothing changed.
-    bool Start(int channel, const std::string& path);
+    // The record's number. Nothing: the channel still records, and nothing changed.
+    std::optional<uint64_t> Start(int channel, const std::string& path,
+                                  const std::string& streamID);
     // False: the channel records nothing.
     bool Stop(int channel, int reason);
     void StopAll();  // the engine ends them itself
 
-    bool Has(int channel) const { return m_channels.count(channel) > 0; }
+    bool Has(int channel) const;
     bool IsRecording(const std::string& path) const;
     // Also of a record that was stopped, until its end is taken.
     bool Uses(int channel, const std::string& path) const;
 
-    // Removes the record that has ended. Of several with that path it is the one stopped first; an
-    // empty path means the newest. Nothing for an unknown one.
-    std::optional<Entry> TakeEnd(int channel, const std::string& path);
+    // Removes a record that has ended. Nothing for an unknown one.
+    std::optional<Entry> TakeEnd(uint64_t record);
+    void Clear();
 
-    void Clear() { m_channels.clear(); }
+    // Any thread. Whose record it is, also when its channel plays something else already. One that
+    // was started before its play belongs to the first stream that its channel plays.
+    std::string StreamOf(uint64_t record, const std::string& playedNow);
 
 private:
-    using Entries = std::list<Entry>;  // oldest first, never empty; only the last one may record
+    template <class Condition>
+    bool Any(Condition condition) const;
 
-    std::map<int, Entries> m_channels;
+    mutable std::mutex m_mutex;  // for StreamOf()
+    uint64_t m_newest = 0;
+    std::map<uint64_t, Entry> m_records;  // one of a channel may record: its newest
 };
 
 }  // namespace VUMO::AV

@@ -24,13 +24,6 @@ inline bool IsMixing(EngineMode mode) {
 }
 inline constexpr int kMixedChannel = -1;  // of the mixed record
 
-// Reasons of OnRecordEnd that the engine gives itself. The others come from the file writer:
-// 0 normal end, 2 path too long, 3 file or folder can't be opened, 4 disk full,
-// 5 container or track can't be made, 6 container header refused, 7 bad descriptor, 8 write error.
-inline constexpr int kRecordEndNothingCame = 1;    // stopped before its first frame
-inline constexpr int kRecordEndRefused = 9;        // no such channel, or not in this mode
-inline constexpr int kRecordEndBadContainer = 10;  // the path's extension names no container
-
 struct MuxerStatus {
     std::string path;
     uint32_t timeMs = 0;
@@ -78,10 +71,11 @@ public:
         // Reason 0: StopPlay() was called. `detail` may be null.
         virtual void AVE_OnPlayEnd(int channel, const char* url, int reason, uint64_t userValue,
                                    const uint8_t* detail, int detailLength) = 0;
-        // `path` is the one given to StartRecord(). Each begun or refused record ends once, after
-        // its files are closed.
-        virtual void AVE_OnRecordBegin(int channel, const char* path) = 0;
-        virtual void AVE_OnRecordEnd(int channel, const char* path, int reason) = 0;
+        // `record` and `path` are the number and the path given to StartRecord(). Each begun or
+        // refused record ends once, after its files are closed.
+        virtual void AVE_OnRecordBegin(int channel, uint64_t record, const char* path) = 0;
+        virtual void AVE_OnRecordEnd(int channel, uint64_t record, const char* path,
+                                     RecordEnd reason) = 0;
         virtual void AVE_OnVideoSizeChanged(int channel, int width, int height) = 0;
         virtual void AVE_OnPlayTraceEvent(int category, int event, int channel) = 0;
         virtual void AVE_OnRemoteMicOperation(int channel, int operation, int reason) = 0;
@@ -94,9 +88,9 @@ public:
     class CRecordDataCallback {
     public:
         // The number of bytes taken. Fewer than `length` ends the record as a write error.
-        virtual int OnRecordData(int channel, const void* data, int length) = 0;
+        virtual int OnRecordData(int channel, uint64_t record, const void* data, int length) = 0;
         // 0 when the write position was moved.
-        virtual int OnSeek(int channel, long long offset, int whence) = 0;
+        virtual int OnSeek(int channel, uint64_t record, long long offset, int whence) = 0;
 
     protected:
         ~CRecordDataCallback() = default;
@@ -105,8 +99,8 @@ public:
     // Learns every file that a record opens: the record itself, segments, playlists, side files.
     class CRecordPathCallback {
     public:
-        virtual void OnRecordFilePath(int channel, const char* path, int kind, unsigned first,
-                                      unsigned second) = 0;
+        virtual void OnRecordFilePath(int channel, uint64_t record, const char* path, int kind,
+                                      unsigned first, unsigned second) = 0;
 
     protected:
         ~CRecordPathCallback() = default;

@@ -260,9 +260,8 @@ int CEngineImpl::SetExternalVideoBitrate(int bitsPerSecond, int channel) {
     return external ? 0 : -1;
 }
 
-int CEngineImpl::RefuseRecord(int channel, const std::string& path, int reason) {
-    if (auto* receiver = m_receivers.notify.load())
-        receiver->AVE_OnRecordEnd(channel, path.c_str(), reason);
+int CEngineImpl::RefuseRecord(int channel, const RecordSettings& record, RecordEnd reason) {
+    m_receivers.OnRecordEnd(channel, record, reason);
     return -1;
 }
 
@@ -274,7 +273,7 @@ int CEngineImpl::StartRecord(int channel, const RecordSettings& wanted) {
     auto* target = RecordTarget(channel);
     if (!target) {
         LogError("[ERROR] engine -- start record failed: %d\n", channel);
-        return RefuseRecord(channel, path, kRecordEndRefused);
+        return RefuseRecord(channel, wanted, kRecordRefused);
     }
     const bool isMixed = channel == kMixedChannel;
     const auto container = isMixed ? ContainerOfMixedPath(path) : ContainerOfPath(path);
@@ -282,7 +281,7 @@ int CEngineImpl::StartRecord(int channel, const RecordSettings& wanted) {
         LogError(isMixed ? "[ERROR] engine -- mix record not support format.\n"
                          : "[ERROR] engine -- single stream record only support mp4, flv, mp3, "
                            "aac, mkv\n");
-        return RefuseRecord(channel, path, kRecordEndBadContainer);
+        return RefuseRecord(channel, wanted, kRecordUnknownContainer);
     }
     RecordSettings settings = wanted;
     settings.type = *container;

@@ -75,7 +75,7 @@ private:
     CRecordTarget* RecordTarget(int channel);
     int OnTick();
     void WriteSoundLevels();
-    int RefuseRecord(int channel, const std::string& path, int reason);
+    int RefuseRecord(int channel, const RecordSettings& record, RecordEnd reason);
 
     bool m_initialised = false;
     bool m_started = false;

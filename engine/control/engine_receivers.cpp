@@ -1,7 +1,6 @@
 #include "engine/control/engine_receivers.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "engine/framework/log.h"
 
@@ -51,36 +50,37 @@ void CEngineReceivers::OnBreak(int kind, int code, int channel) {
             receiver->AVE_OnPlayTraceEvent(n.category, n.event, channel);
 }
 
-void CEngineReceivers::OnRecordBegin(int channel, const std::string& path) {
+void CEngineReceivers::OnRecordBegin(int channel, const RecordSettings& record) {
     if (auto* receiver = notify.load())
-        receiver->AVE_OnRecordBegin(channel, path.c_str());
+        receiver->AVE_OnRecordBegin(channel, record.number, record.path.c_str());
     else
-        Log("[INFO] engine -- record begin: %s\n", path.c_str());
+        Log("[INFO] engine -- record begin: %s\n", record.path.c_str());
 }
 
-void CEngineReceivers::OnRecordEnd(int channel, const std::string& path, int code) {
-    static constexpr int kReasons[] = {0, 2, 5, 3, 6, 1, 0, 4, 7, 8};
-    const int reason = code >= 0 && code < int(std::size(kReasons)) ? kReasons[code] : 1;
+void CEngineReceivers::OnRecordEnd(int channel, const RecordSettings& record, RecordEnd reason) {
     if (auto* receiver = notify.load())
-        receiver->AVE_OnRecordEnd(channel, path.c_str(), reason);
+        receiver->AVE_OnRecordEnd(channel, record.number, record.path.c_str(), reason);
     else
-        Log("[INFO] engine -- record end[%d]: %s\n", reason, path.c_str());
+        Log("[INFO] engine -- record end[%d]: %s\n", reason, record.path.c_str());
 }
 
-int CEngineReceivers::OnRecordData(int channel, const uint8_t* data, int size) {
+int CEngineReceivers::OnRecordData(int channel, const RecordSettings& record, const uint8_t* data,
+                                   int size) {
     auto* receiver = recordData.load();
-    return receiver ? receiver->OnRecordData(channel, data, size) : 0;
+    return receiver ? receiver->OnRecordData(channel, record.number, data, size) : 0;
 }
 
-int CEngineReceivers::OnRecordSeek(int channel, int64_t offset, int whence) {
+int CEngineReceivers::OnRecordSeek(int channel, const RecordSettings& record, int64_t offset,
+                                   int whence) {
     auto* receiver = recordData.load();
-    return receiver ? receiver->OnSeek(channel, offset, whence) : 0;
+    return receiver ? receiver->OnSeek(channel, record.number, offset, whence) : 0;
 }
 
-void CEngineReceivers::OnRecordFile(int channel, const std::string& path, int kind, uint32_t first,
+void CEngineReceivers::OnRecordFile(int channel, const RecordSettings& record,
+                                    const std::string& path, int kind, uint32_t first,
                                     uint32_t second) {
     if (auto* receiver = recordPath.load())
-        receiver->OnRecordFilePath(channel, path.c_str(), kind, first, second);
+        receiver->OnRecordFilePath(channel, record.number, path.c_str(), kind, first, second);
 }
 
 void CEngineReceivers::OnVideoSize(int channel, int width, int height) {

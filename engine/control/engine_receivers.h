@@ -35,14 +35,13 @@ public:
                    std::span<const uint8_t> detail);
     // As the event tracer tells it; what the receiver has no number for is dropped.
     void OnBreak(int kind, int code, int channel);
-    void OnRecordBegin(int channel, const std::string& path);
-    // `code` is a RecordEvent; the receiver gets its own numbering.
-    void OnRecordEnd(int channel, const std::string& path, int code);
+    void OnRecordBegin(int channel, const RecordSettings& record);
+    void OnRecordEnd(int channel, const RecordSettings& record, RecordEnd reason);
     // The number of bytes taken; 0 without a receiver.
-    int OnRecordData(int channel, const uint8_t* data, int size);
-    int OnRecordSeek(int channel, int64_t offset, int whence);
-    void OnRecordFile(int channel, const std::string& path, int kind, uint32_t first,
-                      uint32_t second);
+    int OnRecordData(int channel, const RecordSettings& record, const uint8_t* data, int size);
+    int OnRecordSeek(int channel, const RecordSettings& record, int64_t offset, int whence);
+    void OnRecordFile(int channel, const RecordSettings& record, const std::string& path, int kind,
+                      uint32_t first, uint32_t second);
     void OnVideoSize(int channel, int width, int height);
     void OnMediaSide(int channel, const uint8_t* data, int size);
     void OnPicture(int channel, const MediaFrame& picture);

@@ -6,23 +6,23 @@ namespace AVE {
 
 CRecordTarget::CRecordTarget(int channel, CEngineReceivers& receivers, IFeed& feed) : m_feed(feed) {
     m_recorder.SetIndex(channel);
-    m_recorder.onBegin = [&receivers, channel](const std::string& path) {
-        receivers.OnRecordBegin(channel, path);
-    };
-    m_recorder.onEnd = [&receivers, channel](const std::string& path, int code) {
-        receivers.OnRecordEnd(channel, path, code);
-    };
-
     RecordSinks& sinks = m_recorder.Muxer().Sinks();
-    sinks.data = [&receivers, channel](const uint8_t* data, int size) {
-        return receivers.OnRecordData(channel, data, size);
+    sinks.begun = [&receivers, channel](const RecordSettings& record) {
+        receivers.OnRecordBegin(channel, record);
     };
-    sinks.seek = [&receivers, channel](int64_t offset, int whence) {
-        return receivers.OnRecordSeek(channel, offset, whence);
+    sinks.ended = [&receivers, channel](const RecordSettings& record, RecordEnd reason) {
+        receivers.OnRecordEnd(channel, record, reason);
     };
-    sinks.path = [&receivers](int instance, const std::string& path, int kind, uint32_t beginMs,
-                              uint32_t endMs) {
-        receivers.OnRecordFile(instance, path, kind, beginMs, endMs);
+    sinks.data = [&receivers, channel](const RecordSettings& record, const uint8_t* data,
+                                       int size) {
+        return receivers.OnRecordData(channel, record, data, size);
+    };
+    sinks.seek = [&receivers, channel](const RecordSettings& record, int64_t offset, int whence) {
+        return receivers.OnRecordSeek(channel, record, offset, whence);
+    };
+    sinks.path = [&receivers, channel](const RecordSettings& record, const std::string& path,
+                                       int kind, uint32_t beginMs, uint32_t endMs) {
+        receivers.OnRecordFile(channel, record, path, kind, beginMs, endMs);
     };
 }
 

@@ -46,9 +46,10 @@ bool CMuxer::Accepts(const RecordSettings& settings) {
 }
 
 int CMuxer::Start(RecordSettings settings) {
+    settings.instance = m_instance;
     if (!Accepts(settings)) {
         LogError("[ERROR] Muxer -- %d path too long or not end charater(\\0).\n", m_instance);
-        Report(RecordEvent::PathTooLong, settings.path);
+        ReportEnd(settings, kRecordPathTooLong);
         return -1;
     }
     if (settings.streams < 1 || settings.streams > kStreamBoth) {
@@ -71,7 +72,6 @@ int CMuxer::Start(RecordSettings settings) {
         settings.separateAudio = SeparateAudio::Aac;
     }
 
-    settings.instance = m_instance;
     settings.toSink = settings.toSink && !isHls && settings.separateAudio == SeparateAudio::No;
     Log("[INFO] Muxer -- muxer out type:%d.\n", settings.toSink ? 2 : 1);
     // The limit is for disks; the application gets few large blocks.
@@ -95,7 +95,7 @@ int CMuxer::Start(RecordSettings settings) {
         if (posted) return 0;
     }
     LogError("[ERROR] Muxer -- %d can't start its thread\n", m_instance);
-    Report(RecordEvent::OpenFailed, session->settings.path);
+    ReportEnd(session->settings, kRecordFileNotOpened);
     return 0;
 }
 
@@ -150,7 +150,7 @@ void CMuxer::BeginRecord(const SessionPtr& session) {
     Log("[Info] Muxer -- %d InnerStartMuxer, Stream:%d type:%d afmt:%d mp4Fragment:%d\n",
         m_instance, settings.streams, int(settings.type), int(settings.separateAudio),
         settings.seconds);
-    Report(RecordEvent::Accepted, settings.path);
+    if (m_sinks.accepted) m_sinks.accepted(settings);
 }
 
 void CMuxer::EndRecord(bool report) {
@@ -159,11 +159,11 @@ void CMuxer::EndRecord(bool report) {
     session->takesFrames = false;
     Log("[Info] Muxer -- %d DoStopMuxer.\n", m_instance);
     session->record->Close();
-    RecordEvent end = session->record->Failure().value_or(RecordEvent::Ended);
-    if (session->overrun && end == RecordEvent::Ended) end = RecordEvent::WriteFailed;
+    RecordEnd end = session->record->Failure().value_or(kRecordEndedWell);
+    if (session->overrun && end == kRecordEndedWell) end = kRecordWriteFailed;
     session->record.reset();
     Forget(session);
-    if (report) Report(end, session->settings.path);
+    if (report) ReportEnd(session->settings, end);
 }
 
 // A frame goes into the record that took it, or nowhere.
@@ -173,8 +173,8 @@ void CMuxer::Run(const SessionPtr& session, const std::function<void(CRecord&)>&
     if (session->overrun || session->record->Failure()) EndRecord(true);
 }
 
-void CMuxer::Report(RecordEvent event, const std::string& path) const {
-    if (m_sinks.event) m_sinks.event(m_instance, event, path);
+void CMuxer::ReportEnd(const RecordSettings& record, RecordEnd reason) const {
+    if (m_sinks.ended) m_sinks.ended(record, reason);
 }
 
 int CMuxer::OnVideoFormat(const MediaFormat& format) {

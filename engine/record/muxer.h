@@ -21,15 +21,15 @@ namespace AVE {
 //
 // Video and audio may come from two threads. Push copies a frame, gives it a sound time stamp and
 // queues it; files are only touched on the muxer's own thread, so a slow disk never holds up a
-// producer. More than 10 MB waiting for the disk end the record with WriteFailed.
+// producer. More than 10 MB waiting for the disk end the record with a write error.
 //
-// Each record that was accepted ends with exactly one event after its files are closed, except
-// one that a new Start replaces: that one ends without an event.
+// Each record is told to have ended once, after its files are closed, except one that a new Start
+// replaces: that one ends in silence.
 class CMuxer {
 public:
     ~CMuxer();
 
-    // The instance stands in every log line and sink call. Both are set before the first Start;
+    // The instance stands in every log line. Both are set before the first Start;
     // single sinks may be replaced while nothing is recorded.
     void SetInstance(int instance) { m_instance = instance; }
     RecordSinks& Sinks() { return m_sinks; }
@@ -105,7 +105,7 @@ private:
     void Forget(const SessionPtr& session);
     void StartSilenceTimer(double audioFrameMs);
     void OnSilenceTimer();
-    void Report(RecordEvent event, const std::string& path) const;
+    void ReportEnd(const RecordSettings& record, RecordEnd reason) const;
 
     int m_instance = -2;
     RecordSinks m_sinks;

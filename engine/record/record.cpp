@@ -67,11 +67,11 @@ bool CRecord::CheckDirectory() {
     if (access(directory.empty() ? "." : directory.c_str(), W_OK) == 0) return true;
     LogError("[ERROR] Muxer -- %d open directory failed:%s, reason:%d\n", m_settings.instance,
              directory.c_str(), errno);
-    m_failure = RecordEvent::OpenFailed;
+    m_failure = kRecordFileNotOpened;
     return false;
 }
 
-std::optional<RecordEvent> CRecord::Failure() const {
+std::optional<RecordEnd> CRecord::Failure() const {
     if (m_failure) return m_failure;
     return m_main.Failure() ? m_main.Failure() : m_separateAudio.Failure();
 }
@@ -248,7 +248,7 @@ bool CRecord::OpenMain(int64_t ts) {
             m_mainType = MuxType::Mp4;
         if (video.codec == kCodecVp8 && m_settings.type == MuxType::Hls) {
             LogError("[ERROR] Muxer -- %d VP8 can't be recorded as HLS.\n", m_settings.instance);
-            m_failure = RecordEvent::ContainerFailed;
+            m_failure = kRecordContainerFailed;
             return false;
         }
     }
@@ -286,15 +286,14 @@ AudioTrack CRecord::AudioForHeader() const {
 void CRecord::ReportBegin() {
     if (m_begun) return;
     m_begun = true;
-    if (m_shared.sinks.event)
-        m_shared.sinks.event(m_settings.instance, RecordEvent::Begun, m_settings.path);
+    if (m_shared.sinks.begun) m_shared.sinks.begun(m_settings);
 }
 
 void CRecord::Close() {
     // No picture came at all: what waited for one is the record.
     WriteHeldAudio();
     if (m_settings.writeMetadata && m_isOpen && m_begun) WriteMetadata();
-    if (!m_begun && !Failure()) m_failure = RecordEvent::NothingCame;
+    if (!m_begun && !Failure()) m_failure = kRecordFailed;
     const int64_t end = std::max(m_lastAudioTs, m_lastVideoTs);
     m_main.End(end);
     m_separateAudio.End(end);

@@ -49,7 +49,7 @@ public:
 
     const std::string& Path() const { return m_settings.path; }
     // After a failure the record takes nothing more and has to be closed.
-    std::optional<RecordEvent> Failure() const;
+    std::optional<RecordEnd> Failure() const;
 
 private:
     bool HasSeparateAudio() const { return m_settings.separateAudio != SeparateAudio::No; }
@@ -77,7 +77,7 @@ private:
     CRecordOutput m_main;
     CRecordOutput m_separateAudio;
     CVideoGate m_gate;
-    std::optional<RecordEvent> m_failure;
+    std::optional<RecordEnd> m_failure;
     bool m_isOpen = false;
     bool m_begun = false;
 

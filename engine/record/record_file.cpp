@@ -15,15 +15,15 @@ namespace {
 // Space is reserved this much further than needed, so that few calls are made for it.
 constexpr int64_t kReserveStep = 4 << 20;
 
-RecordEvent EventOf(int error) {
+RecordEnd ReasonOf(int error) {
     switch (error) {
         case ENOSPC:
         case EDQUOT:
-            return RecordEvent::DiskFull;
+            return kRecordDiskFull;
         case EBADF:
-            return RecordEvent::BadDescriptor;
+            return kRecordBadDescriptor;
         default:
-            return RecordEvent::WriteFailed;
+            return kRecordWriteFailed;
     }
 }
 
@@ -36,7 +36,8 @@ bool CRecordFile::Open(const std::string& path) {
     return true;
 }
 
-bool CRecordFile::OpenSink(const RecordSinks& sinks, int64_t begin) {
+bool CRecordFile::OpenSink(const RecordSinks& sinks, const RecordSettings& record, int64_t begin) {
+    m_record = &record;
     m_sinks = &sinks;
     m_begin = begin;
     // A container without an index at its end never moves the sink, which may not be able to.
@@ -58,10 +59,10 @@ int64_t CRecordFile::Seek(int64_t offset, int whence) {
                                                 : m_size + offset;
     if (m_sinks) {
         if (!m_sinks->seek) {
-            Fail(RecordEvent::WriteFailed, -1);
+            Fail(kRecordWriteFailed, -1);
             return -1;
         }
-        const int result = m_sinks->seek(m_begin + target, SEEK_SET);
+        const int result = m_sinks->seek(*m_record, m_begin + target, SEEK_SET);
         if (result != 0) {
             Log("[WARNING] Muxer -- %d seek failed: %lld, whence %d\n", m_instance,
                 static_cast<long long>(offset), whence);
@@ -82,7 +83,7 @@ void CRecordFile::Close() {
     const int64_t end = lseek(m_fd, 0, SEEK_END);
     if (end >= 0 && m_reservedTo > end && ftruncate(m_fd, end) == 0)
         fallocate(m_fd, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, end, m_reservedTo - end);
-    if (close(m_fd) != 0 && !m_failure) Fail(EventOf(errno), 0);
+    if (close(m_fd) != 0 && !m_failure) Fail(ReasonOf(errno), 0);
     m_fd = -1;
 }
 
@@ -96,9 +97,9 @@ bool CRecordFile::Flush() {
 bool CRecordFile::WriteOut(const uint8_t* data, size_t size) {
     if (m_sinks) {
         if (m_refusing) return false;
-        const int taken = m_sinks->data ? m_sinks->data(data, int(size)) : 0;
+        const int taken = m_sinks->data ? m_sinks->data(*m_record, data, int(size)) : 0;
         if (taken != int(size)) {
-            Fail(RecordEvent::WriteFailed, taken);
+            Fail(kRecordWriteFailed, taken);
             m_refusing = true;
             return false;
         }
@@ -110,19 +111,19 @@ bool CRecordFile::WriteOut(const uint8_t* data, size_t size) {
     if (fstat(m_fd, &status) == 0 && status.st_nlink == 0) {
         // Somebody deleted the file: the disk would take the rest of the record and keep nothing.
         errno = ENOENT;
-        Fail(RecordEvent::WriteFailed, 0);
+        Fail(kRecordWriteFailed, 0);
         m_refusing = true;
         return false;
     }
 
     const int64_t begin = m_position - int64_t(size);
-    if (!KeepReserve()) Fail(RecordEvent::DiskFull, 0);  // and go on: this much is still free
+    if (!KeepReserve()) Fail(kRecordDiskFull, 0);  // and go on: this much is still free
     size_t done = 0;
     while (done < size) {
         const ssize_t count = pwrite(m_fd, data + done, size - done, begin + int64_t(done));
         if (count < 0 && errno == EINTR) continue;
         if (count <= 0) {
-            Fail(count < 0 ? EventOf(errno) : RecordEvent::WriteFailed, int64_t(done));
+            Fail(count < 0 ? ReasonOf(errno) : kRecordWriteFailed, int64_t(done));
             m_refusing = true;
             return false;
         }
@@ -145,11 +146,11 @@ bool CRecordFile::KeepReserve() {
     return false;
 }
 
-void CRecordFile::Fail(RecordEvent event, int64_t taken) {
+void CRecordFile::Fail(RecordEnd reason, int64_t taken) {
     if (m_failure) return;
     LogError("[ERROR] Muxer -- %d write data error[%d]:, %lld, stop muxer.\n", m_instance, errno,
              static_cast<long long>(taken));
-    m_failure = event;
+    m_failure = reason;
 }
 
 }  // namespace AVE

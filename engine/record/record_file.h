@@ -28,9 +28,9 @@ public:
 
     // Creates or empties the file. False, with errno set, when that fails.
     bool Open(const std::string& path);
-    // Writes behind the `begin` bytes that the sink holds already. The sinks must outlive the file.
+    // Writes behind the `begin` bytes that the sink holds already. The references outlive the file.
     // False: the sink can't be moved there.
-    bool OpenSink(const RecordSinks& sinks, int64_t begin);
+    bool OpenSink(const RecordSinks& sinks, const RecordSettings& record, int64_t begin);
 
     bool Write(const uint8_t* data, size_t size);
     // The new position, or -1.
@@ -47,12 +47,12 @@ public:
     void Reserve(int64_t bytes) { m_reserve = bytes; }
 
     const std::string& Path() const { return m_path; }  // empty for a sink
-    std::optional<RecordEvent> Failure() const { return m_failure; }
+    std::optional<RecordEnd> Failure() const { return m_failure; }
 
 private:
     bool WriteOut(const uint8_t* data, size_t size);
     bool KeepReserve();
-    void Fail(RecordEvent event, int64_t taken);
+    void Fail(RecordEnd reason, int64_t taken);
 
     const int m_instance;
     const size_t m_cacheLimit;
@@ -60,13 +60,14 @@ private:
     std::string m_path;
     int m_fd = -1;
     const RecordSinks* m_sinks = nullptr;
-    int64_t m_begin = 0;  // of this file within the sink
+    const RecordSettings* m_record = nullptr;  // for the sinks
+    int64_t m_begin = 0;                       // of this file within the sink
     std::vector<uint8_t> m_cache;
     int64_t m_position = 0;  // where the next byte given to Write belongs
     int64_t m_size = 0;
     int64_t m_reserve = 0;
     int64_t m_reservedTo = 0;
-    std::optional<RecordEvent> m_failure;
+    std::optional<RecordEnd> m_failure;
     bool m_refusing = false;
 };
 

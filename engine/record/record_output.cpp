@@ -45,14 +45,14 @@ bool CRecordOutput::OpenFile(const std::string& path) {
     const int cache = m_part == Part::Audio ? kSeparateAudioCache : m_settings.cacheLimit;
     auto file = std::make_unique<CRecordFile>(m_settings.instance, cache, m_bytes);
     if (m_settings.toSink) {
-        if (!file->OpenSink(m_sinks, m_sinkEnd)) {
-            Fail(RecordEvent::WriteFailed);
+        if (!file->OpenSink(m_sinks, m_settings, m_sinkEnd)) {
+            Fail(kRecordWriteFailed);
             return false;
         }
     } else if (!file->Open(path)) {
         LogError("[ERROR] Muxer -- %d open file failed:%s, reason:%d\n", m_settings.instance,
                  path.c_str(), errno);
-        Fail(RecordEvent::OpenFailed);
+        Fail(kRecordFileNotOpened);
         return false;
     }
     m_file = std::move(file);
@@ -67,7 +67,7 @@ bool CRecordOutput::OpenPlaylist(const std::string& path) {
     }
     LogError("[ERROR] Muxer -- %d open file failed:%s, reason:%d\n", m_settings.instance,
              path.c_str(), errno);
-    Fail(RecordEvent::OpenFailed);
+    Fail(kRecordFileNotOpened);
     return false;
 }
 
@@ -125,13 +125,13 @@ bool CRecordOutput::Begin(MuxType type, int64_t ts, int64_t recordBegin, const V
             m_container = std::move(container);
             return true;
         case CContainer::OpenResult::ContainerFailed:
-            Fail(RecordEvent::ContainerFailed);
+            Fail(kRecordContainerFailed);
             return false;
         case CContainer::OpenResult::HeaderFailed:
             break;
     }
     // A full disk shows here, too.
-    Fail(m_file->Failure().value_or(RecordEvent::HeaderFailed));
+    Fail(m_file->Failure().value_or(kRecordHeaderFailed));
     return false;
 }
 
@@ -161,7 +161,7 @@ void CRecordOutput::CloseFile(int64_t ts, bool announce) {
     if (!hasContent) return;
     // Only now: whoever follows the playlist reads whole segments.
     if (!m_playlist.AddSegment(m_lastPath, double(ts - m_fileBegin) / kSecond))
-        Fail(errno == ENOSPC ? RecordEvent::DiskFull : RecordEvent::WriteFailed);
+        Fail(errno == ENOSPC ? kRecordDiskFull : kRecordWriteFailed);
     Log("[Info] Muxer -- %d close segment [%s], [%d, %d]\n", m_settings.instance,
         m_lastPath.c_str(), int(m_fileBegin / 10000), int(ts / 10000));
     if (announce) Announce(m_lastPath, m_fileBegin - m_recordBegin, ts - m_recordBegin);
@@ -170,8 +170,7 @@ void CRecordOutput::CloseFile(int64_t ts, bool announce) {
 
 void CRecordOutput::End(int64_t ts) {
     CloseFile(ts, m_announceEnd);
-    if (!m_playlist.Close())
-        Fail(errno == ENOSPC ? RecordEvent::DiskFull : RecordEvent::WriteFailed);
+    if (!m_playlist.Close()) Fail(errno == ENOSPC ? kRecordDiskFull : kRecordWriteFailed);
     if (m_isFirst) RemoveUnused();
 }
 
@@ -188,16 +187,16 @@ void CRecordOutput::RemoveUnused() const {
 void CRecordOutput::Announce(const std::string& path, int64_t begin, int64_t end) const {
     if (!m_sinks.path) return;
     const int kind = m_part == Part::Whole ? m_settings.streams : m_part == Part::Video ? 2 : 1;
-    m_sinks.path(m_settings.instance, path, kind, uint32_t(begin / 10000), uint32_t(end / 10000));
+    m_sinks.path(m_settings, path, kind, uint32_t(begin / 10000), uint32_t(end / 10000));
 }
 
-std::optional<RecordEvent> CRecordOutput::Failure() const {
+std::optional<RecordEnd> CRecordOutput::Failure() const {
     if (m_failure || !m_file) return m_failure;
     return m_file->Failure();
 }
 
-void CRecordOutput::Fail(RecordEvent event) {
-    if (!m_failure) m_failure = event;
+void CRecordOutput::Fail(RecordEnd reason) {
+    if (!m_failure) m_failure = reason;
 }
 
 }  // namespace AVE

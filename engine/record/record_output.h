@@ -49,7 +49,7 @@ public:
 
     // The path of the newest file.
     const std::string& LastPath() const { return m_lastPath; }
-    std::optional<RecordEvent> Failure() const;
+    std::optional<RecordEnd> Failure() const;
 
 private:
     bool OpenFile(const std::string& path);
@@ -58,7 +58,7 @@ private:
     void RemoveUnused() const;
     // Times since the record's begin.
     void Announce(const std::string& path, int64_t begin, int64_t end) const;
-    void Fail(RecordEvent event);
+    void Fail(RecordEnd reason);
     std::string NextName(const std::string& extension);
 
     const RecordSettings& m_settings;
@@ -78,7 +78,7 @@ private:
     int64_t m_recordBegin = 0;
     int64_t m_fileBegin = 0;
     bool m_announceEnd = false;
-    std::optional<RecordEvent> m_failure;
+    std::optional<RecordEnd> m_failure;
 };
 
 }  // namespace AVE

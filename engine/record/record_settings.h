@@ -9,6 +9,9 @@ namespace AVE {
 
 // One record, as every layer from the application's call down to the files describes it.
 struct RecordSettings {
+    // The caller's own: it tells whose notice one is.
+    uint64_t number = 0;
+
     // What the caller wants.
     std::string path;  // its extension names the container
     uint8_t streams = kStreamBoth;
@@ -25,7 +28,7 @@ struct RecordSettings {
     bool fillSilence = true;  // in place of missing audio
 
     // What the muxer adds.
-    int instance = 0;
+    int instance = 0;  // the channel, for log lines
     int cacheLimit = 1048576;
     bool writeSideInfo = true;
 };

@@ -4,6 +4,8 @@
 #include <functional>
 #include <string>
 
+#include "tivora/record_end.h"
+
 namespace AVE {
 
 // What a record is written as. Video that a container can't hold changes the choice: H.265 goes
@@ -20,33 +22,29 @@ enum class SeparateAudio : uint8_t {
     Mp3 = 2,
 };
 
-enum class RecordEvent : int {
-    Accepted = 0,  // the record waits for its first frame
-    PathTooLong = 1,
-    ContainerFailed = 2,
-    OpenFailed = 3,  // file, segment, playlist or folder
-    HeaderFailed = 4,
-    Begun = 5,  // once a record, with its first container
-    Ended = 6,
-    DiskFull = 7,
-    BadDescriptor = 8,
-    WriteFailed = 9,   // I/O error, a data sink that refuses, or a disk too slow for the stream
-    NothingCame = 10,  // stopped before its first frame; it leaves no file
-};
+using RecordEnd = VUMO::TIVORA::VumoRecordEndReason;
+using enum VUMO::TIVORA::VumoRecordEndReason;
 
-// Who learns of a record. Each may be empty. All are called on the muxer's thread (PathTooLong on
-// the caller of Start); none may call back into the muxer's Start or Stop.
+struct RecordSettings;
+
+// Who learns of a record. Each may be empty, and is told which record it is about: the settings
+// that it was started with. All are called on the muxer's thread (a path that is too long on the
+// caller of Start); none may call back into the muxer's Start or Stop.
 struct RecordSinks {
-    // `recordPath` is the one the record was started with.
-    std::function<void(int instance, RecordEvent event, const std::string& recordPath)> event;
+    // The record waits for its first frame.
+    std::function<void(const RecordSettings& record)> accepted;
+    // Once a record, with its first container.
+    std::function<void(const RecordSettings& record)> begun;
+    // Once a record, after its files are closed.
+    std::function<void(const RecordSettings& record, RecordEnd reason)> ended;
     // The record's bytes when it is written to the application. Returns how many were taken.
-    std::function<int(const uint8_t* data, int size)> data;
+    std::function<int(const RecordSettings& record, const uint8_t* data, int size)> data;
     // Moves the position of the next data. 0 on success.
-    std::function<int(int64_t offset, int whence)> seek;
+    std::function<int(const RecordSettings& record, int64_t offset, int whence)> seek;
     // A file was created (both times 0) or closed (its first and last time stamp).
     // Kind: 1 audio, 2 video, 3 both.
-    std::function<void(int instance, const std::string& path, int kind, uint32_t beginMs,
-                       uint32_t endMs)>
+    std::function<void(const RecordSettings& record, const std::string& path, int kind,
+                       uint32_t beginMs, uint32_t endMs)>
         path;
 };
 

@@ -17,14 +17,6 @@ CRecorder::CRecorder() : CModuleBase("CRecorder") {
     const CEngineConfig& engine = GetEngineConfig();
     if (const int limit = engine.Get(config::kMuxerWriteLimit)) m_muxer.SetBufferLimit(limit);
     m_muxer.SetMediaSide(engine.Get(config::kRecordSideInfo));
-    m_muxer.Sinks().event = [this](int, RecordEvent event, const std::string& path) {
-        OnMuxerEvent(event, path);
-    };
-}
-
-// Before the members go that the muxer's events use.
-CRecorder::~CRecorder() {
-    m_muxer.Stop();
 }
 
 void CRecorder::SetIndex(int index) {
@@ -88,15 +80,6 @@ int CRecorder::OnCommand(const ModuleCommand& command) {
             break;
     }
     return 0;
-}
-
-void CRecorder::OnMuxerEvent(RecordEvent event, const std::string& path) {
-    if (event == RecordEvent::Accepted) return;
-    if (event == RecordEvent::Begun) {
-        if (onBegin) onBegin(path);
-        return;
-    }
-    if (onEnd) onEnd(path, event == RecordEvent::Ended ? 0 : int(event));
 }
 
 void CRecorder::PushSideInfo(const MediaFrame& frame) {

@@ -22,25 +22,18 @@ namespace AVE {
 class CRecorder : public CModuleBase {
 public:
     CRecorder();
-    ~CRecorder() override;
 
     // The channel: -1 for the mixed record. Before anything else.
     void SetIndex(int index);
-    // For its other sinks, its status and the AAC questions of the stream's parser.
+    // For its sinks, its status and the AAC questions of the stream's parser.
     CMuxer& Muxer() { return m_muxer; }
     const CMuxer& Muxer() const { return m_muxer; }
 
-    // Called on the muxer's thread, with the path of StartRecord. Neither may call StartRecord,
-    // StopRecord or Uninit, nor wait for a thread that does. Each record ends once, after its
-    // files are closed, with 0 or the RecordEvent that ended it. Set before the first record.
-    std::function<void(const std::string& path)> onBegin;
-    std::function<void(const std::string& path, int code)> onEnd;
-
-    // 0, or -1 for a path that is too long. All other failures come through onEnd.
+    // 0, or -1 for a path that is too long. The muxer's sinks hear of every failure.
     int StartRecord(RecordSettings settings);
     // Ends the record without waiting for it.
     void FinishRecord();
-    // Blocks until the files are closed and onEnd has returned.
+    // Blocks until the files are closed and the end was told.
     int StopRecord();
     bool IsRecording() const { return m_recording; }
 
@@ -57,7 +50,6 @@ private:
     int OnVideo(MediaFrame& frame);
     int OnVideoFormat(const MediaFormat& format);
     int OnCommand(const ModuleCommand& command);
-    void OnMuxerEvent(RecordEvent event, const std::string& path);
     void SendSideInfoAlone(int64_t audioTs);
 
     CMuxer m_muxer;

@@ -5,6 +5,7 @@
 #include <cstdint>
 
 #include "tivora/av_types.h"
+#include "tivora/record_end.h"
 
 namespace VUMO::TIVORA {
 
@@ -33,26 +34,6 @@ enum VumoErrorCode : int {
     kErrorKickedOut = 0x1000003,
     kErrorKickedOut2 = 0x1000004,
     kErrorSessionRejected = 0x1000005,
-};
-
-// Why a record ended. From kRecordPlayFailed on: that number plus the VUMO::AV::VumoAVAPIState
-// with which the play failed.
-enum VumoRecordEndReason : int {
-    kRecordEndedWell = 0,
-    kRecordFailed = 1,  // also when it was stopped before its first frame; it leaves no file
-    kRecordPathTooLong = 2,
-    kRecordFileNotOpened = 3,
-    kRecordDiskFull = 4,
-    kRecordContainerFailed = 5,
-    kRecordHeaderFailed = 6,
-    kRecordBadDescriptor = 7,
-    kRecordWriteFailed = 8,
-    kRecordRefused = 9,            // another stream is recorded into the file
-    kRecordUnknownContainer = 10,  // the path's extension names none
-    kRecordEngineNotRunning = 11,
-    kRecordNoFolder = 1000,
-    kRecordMixRuns = 1001,
-    kRecordPlayFailed = 100000,
 };
 
 struct VumoRecordSingleStreamConfig {

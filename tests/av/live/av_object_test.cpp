@@ -58,24 +58,23 @@ TEST_F(AvObject, EveryRecordEndsOnceWithItsOwnReason) {
     StopRecord(0, false, 99);
     StartRecord("2.flv", 0, 3, 0, false, 0, {});
     PauseRecord();  // waits until all that is done
-    AVE::CEngine::IStreamNotify& notify = *engine->notify;
-    notify.AVE_OnRecordEnd(0, "1.flv", 0);
+    engine->EndRecord("1.flv");
     EXPECT_TRUE(WaitForEnd("1.flv"));
     StopRecord(0, false, 22);
     PauseRecord();
-    notify.AVE_OnRecordEnd(0, "2.flv", 0);
-    notify.AVE_OnRecordEnd(0, "2.flv", 0);
+    engine->EndRecord("2.flv");
+    engine->EndRecord("2.flv");
     EXPECT_TRUE(WaitForEnd("2.flv"));
     StartRecord("3.flv", 0, 3, 0, false, 0, {});
     PauseRecord();
-    notify.AVE_OnRecordEnd(0, "3.flv", 4);  // by itself
+    engine->EndRecord("3.flv", AVE::kRecordDiskFull);  // by itself
     EXPECT_TRUE(WaitForEnd("3.flv"));
     engine->refusesRecords = true;
     StartRecord("4.flv", 0, 3, 0, false, 0, {});
     EXPECT_TRUE(WaitForEnd("4.flv"));
 
     const std::pair<const char*, int> ends[] = {
-        {"1.flv", 11}, {"2.flv", 22}, {"3.flv", 4}, {"4.flv", AVE::kRecordEndRefused}};
+        {"1.flv", 11}, {"2.flv", 22}, {"3.flv", 4}, {"4.flv", AVE::kRecordRefused}};
     for (const auto& [path, reason] : ends) EXPECT_EQ(app->records[path].ends, std::vector{reason});
     EXPECT_EQ(app->records.count("ignored.flv"), 0u);
 }
@@ -88,8 +87,8 @@ TEST_F(AvObject, RecordKeepsItsStream) {
     StopRecord(0, false, 0);
     PlayStream("b", 0, nullptr);
     ASSERT_TRUE(WaitForPlay("rtmp://127.0.0.1/l/b"));
-    engine->notify.load()->AVE_OnRecordBegin(0, "1.flv");
-    engine->notify.load()->AVE_OnRecordEnd(0, "1.flv", 0);
+    engine->BeginRecord("1.flv");
+    engine->EndRecord("1.flv");
     EXPECT_TRUE(WaitForEnd("1.flv"));
     EXPECT_EQ(app->records["1.flv"].stream, "a");
 }
@@ -373,12 +372,11 @@ TEST_F(AvObject, CallbacksMayEndEverything) {
             StartRecord("1.flv", 0, 3, 0, false, 0, {});
             PauseRecord();
             app->InNext(callback, action.action);
-            if (callback == std::string("record end"))
-                engine->notify.load()->AVE_OnRecordEnd(0, "1.flv", 0);
+            if (callback == std::string("record end")) engine->EndRecord("1.flv");
             if (callback == std::string("login")) LoginChannel("user", "", "channel", 1);
             // As the muxer's thread, for which "mt" may wait.
             if (callback == std::string("record data"))
-                engine->recordData.load()->OnRecordData(0, "", 0);
+                engine->recordData.load()->OnRecordData(0, 1, "", 0);
             EXPECT_TRUE(app->WaitFor([&] { return app->reactions == 1; }));
             if (action.isTornDown) {
                 if (!PauseRecord()) DestroyAVApiImpl();  // until it has ended

@@ -45,7 +45,7 @@ TEST_F(ExternalStreams, SourceIsOpenWhileSomethingRecordsIt) {
     StartRecord("1.flv", 1, 3, 0, true, 0, {});
     StartExternalVideoPlay(1, "mine");
     EXPECT_TRUE(WaitForSource({1, feed.get()}));
-    engine->notify.load()->AVE_OnRecordBegin(13, "1.flv");
+    engine->BeginRecord("1.flv");
     EXPECT_TRUE(app->WaitFor([&] { return app->records["1.flv"].begun == 1; }));
     EXPECT_EQ(app->records["1.flv"].stream, "mine");
 
@@ -54,7 +54,7 @@ TEST_F(ExternalStreams, SourceIsOpenWhileSomethingRecordsIt) {
     EXPECT_GT(feed.use_count(), 2) << "an application may still push";
     StopRecord(1, true, 5);
     PauseRecord();
-    engine->notify.load()->AVE_OnRecordEnd(13, "1.flv", 0);
+    engine->EndRecord("1.flv");
     EXPECT_TRUE(app->WaitFor([&] { return !app->records["1.flv"].ends.empty(); }));
     EXPECT_EQ(app->records["1.flv"].ends, std::vector{5});
     EXPECT_EQ(app->records["1.flv"].stream, "external 1");

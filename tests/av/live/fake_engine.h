@@ -5,6 +5,7 @@
 #include <array>
 #include <atomic>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -43,6 +44,14 @@ public:
         notify.load()->AVE_OnPlayEnd(channel, Url().c_str(), reason, Seq(),
                                      reinterpret_cast<const uint8_t*>(detail.data()),
                                      int(detail.size()));
+    }
+    void BeginRecord(const std::string& path) {
+        const auto [channel, number] = Record(path);
+        notify.load()->AVE_OnRecordBegin(channel, number, path.c_str());
+    }
+    void EndRecord(const std::string& path, AVE::RecordEnd reason = AVE::kRecordEndedWell) {
+        const auto [channel, number] = Record(path);
+        notify.load()->AVE_OnRecordEnd(channel, number, path.c_str(), reason);
     }
 
     std::atomic<IStreamNotify*> notify{nullptr};
@@ -103,9 +112,11 @@ public:
         {
             std::lock_guard lock(m_mutex);
             m_record = settings.path;
+            m_records[settings.path] = {channel, settings.number};
         }
         if (!refusesRecords) return 0;
-        notify.load()->AVE_OnRecordEnd(channel, settings.path.c_str(), AVE::kRecordEndRefused);
+        notify.load()->AVE_OnRecordEnd(channel, settings.number, settings.path.c_str(),
+                                       AVE::kRecordRefused);
         return -1;
     }
     int FinishRecord(int) override { return 0; }
@@ -137,6 +148,10 @@ private:
         std::lock_guard lock(m_mutex);
         m_calls += call + "; ";
     }
+    std::pair<int, uint64_t> Record(const std::string& path) {
+        std::lock_guard lock(m_mutex);
+        return m_records.at(path);
+    }
     std::string Url() { return LastPlay().url; }
     uint64_t Seq() { return LastPlay().seq; }
 
@@ -145,6 +160,7 @@ private:
     std::string m_calls;
     Play m_play;
     std::string m_record;
+    std::map<std::string, std::pair<int, uint64_t>> m_records;  // channels and numbers, by path
     std::atomic<double> m_bytes{0};
 };
 

@@ -93,17 +93,18 @@ TEST(LiveStateMonitor, KnowsWhatArrivesOnEachChannel) {
 
 TEST(RecordTable, FindsTheRecordThatEnded) {
     RecordTable table;
-    EXPECT_TRUE(table.Start(1, "a"));
-    EXPECT_FALSE(table.Start(1, "b")) << "still recording";
+    const auto first = table.Start(1, "a", "stream");
+    EXPECT_FALSE(table.Start(1, "b", "")) << "still recording";
     EXPECT_TRUE(table.Stop(1, 7));
     EXPECT_FALSE(table.Stop(1, 8));
-    EXPECT_TRUE(table.Start(1, "a")) << "the same file again";
-    EXPECT_TRUE(table.Start(-1, "mix"));
-    EXPECT_FALSE(table.TakeEnd(1, "unknown"));
-    EXPECT_EQ(table.TakeEnd(1, "a")->reason, 7) << "the stopped one first";
-    EXPECT_EQ(table.TakeEnd(1, "")->reason, 0) << "the newest";
-    EXPECT_FALSE(table.TakeEnd(1, "a"));
-    EXPECT_TRUE(table.TakeEnd(-1, "mix"));
+    const auto second = table.Start(1, "a", "");
+    ASSERT_TRUE(first && second) << "the same file again";
+    EXPECT_EQ(table.StreamOf(*first, "next"), "stream");
+    EXPECT_EQ(table.StreamOf(*second, "next"), "next") << "was started before its play";
+    EXPECT_EQ(table.TakeEnd(*second)->streamID, "next");
+    EXPECT_EQ(table.TakeEnd(*first)->reason, 7);
+    EXPECT_FALSE(table.TakeEnd(*first));
+    EXPECT_FALSE(table.Has(1));
 }
 
 TEST(LogFiles, TakesTheFirstWithRoom) {

@@ -33,10 +33,10 @@ public:
             playEnds[channel].push_back(reason);
         });
     }
-    void AVE_OnRecordBegin(int, const char* path) override {
+    void AVE_OnRecordBegin(int, uint64_t, const char* path) override {
         Change([&] { ++records[path].begun; });
     }
-    void AVE_OnRecordEnd(int, const char* path, int reason) override {
+    void AVE_OnRecordEnd(int, uint64_t, const char* path, RecordEnd reason) override {
         Change([&] { records[path].ends.push_back(reason); });
     }
     void AVE_OnVideoSizeChanged(int channel, int width, int height) override {

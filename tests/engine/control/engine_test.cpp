@@ -150,9 +150,9 @@ TEST_F(EngineTest, RefusesWhatItCannotDo) {
     MuxerStatus status;
     EXPECT_EQ(m_engine->GetMuxerStatus(&status, 15), -1);
 
-    EXPECT_EQ(m_receiver.records["early.flv"].ends, std::vector{kRecordEndRefused});
-    EXPECT_EQ(m_receiver.records["mix.flv"].ends, std::vector{kRecordEndRefused});
-    EXPECT_EQ(m_receiver.records["x.avi"].ends, std::vector{kRecordEndBadContainer});
+    EXPECT_EQ(m_receiver.records["early.flv"].ends, std::vector<int>{kRecordRefused});
+    EXPECT_EQ(m_receiver.records["mix.flv"].ends, std::vector<int>{kRecordRefused});
+    EXPECT_EQ(m_receiver.records["x.avi"].ends, std::vector<int>{kRecordUnknownContainer});
     EXPECT_EQ(m_receiver.records[longPath].ends, std::vector{2});
     EXPECT_EQ(m_engine->Stop(), 0);
     EXPECT_EQ(m_engine->Uninit(), 0);
@@ -178,8 +178,7 @@ TEST_F(EngineTest, RestartsWhileStreamsRun) {
         EXPECT_EQ(m_engine->Stop(), 0);
         // A record that was stopped too early for any frame is no success.
         const auto& record = m_receiver.records[path];
-        EXPECT_EQ(record.ends, std::vector{record.begun ? 0 : kRecordEndNothingCame})
-            << "round " << round;
+        EXPECT_EQ(record.ends, std::vector{record.begun ? 0 : kRecordFailed}) << "round " << round;
         EXPECT_EQ(std::filesystem::exists(path), record.begun > 0);
     }
 }

@@ -150,7 +150,7 @@ TEST(MuxerFault, FullDiskEndsTheRecordWithItsReason) {
         record.Record(EncodeClip(), type, path);
         record.muxer.Stop();
         EXPECT_THAT(record.Events(),
-                    ElementsAre(RecordEvent::Accepted, RecordEvent::Begun, RecordEvent::DiskFull));
+                    ElementsAre(TestRecord::kAccepted, TestRecord::kBegun, kRecordDiskFull));
     }
 }
 
@@ -162,7 +162,7 @@ TEST(MuxerFault, DeletedFileIsNoGoodRecord) {
     while (!std::filesystem::exists(path)) usleep(1000);
     std::filesystem::remove(path);
     record.muxer.Stop();
-    EXPECT_EQ(record.Events().back(), RecordEvent::WriteFailed);
+    EXPECT_EQ(record.Events().back(), kRecordWriteFailed);
 }
 
 // What is on the disk when it fills up stays a good file, even one that needs its index.
@@ -183,10 +183,10 @@ TEST(MuxerFault, FullDiskLeavesAPlayableFile) {
                    record.muxer.IsRecording())
                 usleep(1000);
         }
-        EXPECT_TRUE(record.WaitFor(RecordEvent::DiskFull));
+        EXPECT_TRUE(record.WaitFor(kRecordDiskFull));
         record.muxer.Stop();
         EXPECT_THAT(record.Events(),
-                    ElementsAre(RecordEvent::Accepted, RecordEvent::Begun, RecordEvent::DiskFull));
+                    ElementsAre(TestRecord::kAccepted, TestRecord::kBegun, kRecordDiskFull));
         EXPECT_GT(std::filesystem::file_size(path), 3u << 20);
         EXPECT_EQ(DecodeErrors(path), "") << file;
         std::filesystem::remove(path);
@@ -215,25 +215,25 @@ TEST(MuxerFault, BrokenDiskLeavesNoEmptyTail) {
     signal(SIGXFSZ, oldHandler);
 
     file.Close();
-    EXPECT_EQ(file.Failure(), RecordEvent::WriteFailed);
+    EXPECT_EQ(file.Failure(), kRecordWriteFailed);
     EXPECT_EQ(std::filesystem::file_size(dir.File("a")), 60000u);
 }
 
 TEST(MuxerFault, SlowDiskEndsTheRecordInsteadOfFillingMemory) {
     TestRecord record;
     std::mutex disk;
-    record.muxer.Sinks().data = [&](const uint8_t*, int size) {
+    record.muxer.Sinks().data = [&](const auto&, const uint8_t*, int size) {
         std::lock_guard lock(disk);
         return size;
     };
-    record.muxer.Sinks().seek = [](int64_t, int) { return 0; };
+    record.muxer.Sinks().seek = [](const auto&, int64_t, int) { return 0; };
     record.settings.toSink = true;
     const Clip& clip = EncodeClip();
     disk.lock();
     record.Record(clip, MuxType::MpegTs, "sink");
     for (int i = 1; i < 100; ++i) record.Push(clip.MovedBy(i * 4 * kSecond));
     disk.unlock();
-    EXPECT_TRUE(record.WaitFor(RecordEvent::WriteFailed));
+    EXPECT_TRUE(record.WaitFor(kRecordWriteFailed));
     record.muxer.Stop();
     EXPECT_EQ(record.Events().size(), 3u);
 }
@@ -242,7 +242,7 @@ TEST(MuxerFault, SlowDiskEndsTheRecordInsteadOfFillingMemory) {
 TEST(MuxerFault, TinyFramesDontFillMemoryEither) {
     TestRecord record;
     std::mutex disk;
-    record.muxer.Sinks().data = [&](const uint8_t*, int size) {
+    record.muxer.Sinks().data = [&](const auto&, const uint8_t*, int size) {
         std::lock_guard lock(disk);
         return size;
     };
@@ -260,7 +260,7 @@ TEST(MuxerFault, TinyFramesDontFillMemoryEither) {
     }
     EXPECT_LT(mallinfo2().uordblks, before + (20 << 20));
     disk.unlock();
-    EXPECT_TRUE(record.WaitFor(RecordEvent::WriteFailed));
+    EXPECT_TRUE(record.WaitFor(kRecordWriteFailed));
     record.muxer.Stop();
 }
 
@@ -285,19 +285,19 @@ TEST(MuxerFault, DamagedFramesEndNothing) {
             record.Push(clip);
         }
         record.muxer.Stop();
-        EXPECT_EQ(record.Events().back(), RecordEvent::Ended);
+        EXPECT_EQ(record.Events().back(), kRecordEndedWell);
     }
 }
 
 TEST(MuxerFault, RefusalsEndWithTheirReason) {
     TestRecord record;
     record.muxer.Start({.path = "/nowhere/a.flv"});
-    record.WaitFor(RecordEvent::OpenFailed);
+    record.WaitFor(kRecordFileNotOpened);
     record.muxer.Start({.path = "/nowhere/a.flv", .separateAudio = SeparateAudio::Aac});
     record.muxer.Stop();
     EXPECT_EQ(record.muxer.Start({.path = std::string(1020, 'a')}), -1);
-    EXPECT_THAT(record.Events(), ElementsAre(RecordEvent::OpenFailed, RecordEvent::OpenFailed,
-                                             RecordEvent::PathTooLong));
+    EXPECT_THAT(record.Events(),
+                ElementsAre(kRecordFileNotOpened, kRecordFileNotOpened, kRecordPathTooLong));
 }
 
 }  // namespace

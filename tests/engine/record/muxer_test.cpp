@@ -42,7 +42,7 @@ TEST_P(MuxerContainer, HoldsEveryFrame) {
     record.Record(clip, c.type, path, c.streams, c.seconds);
     record.muxer.Stop();
     EXPECT_THAT(record.Events(),
-                ElementsAre(RecordEvent::Accepted, RecordEvent::Begun, RecordEvent::Ended));
+                ElementsAre(TestRecord::kAccepted, TestRecord::kBegun, kRecordEndedWell));
     EXPECT_EQ(DecodeErrors(path), "");
     const bool video = c.streams & kStreamVideo && clip.Count(true);
     const bool audio = c.streams & kStreamAudio && clip.Count(false);
@@ -63,8 +63,8 @@ TEST(Muxer, ReplacingRecordBeginsWithTheNextFrame) {
     record.Record(clip, MuxType::Mp4, dir.File("b.mp4"));
     record.muxer.Stop();
     EXPECT_THAT(record.Events(),
-                ElementsAre(RecordEvent::Accepted, RecordEvent::Begun, RecordEvent::Accepted,
-                            RecordEvent::Begun, RecordEvent::Ended));
+                ElementsAre(TestRecord::kAccepted, TestRecord::kBegun, TestRecord::kAccepted,
+                            TestRecord::kBegun, kRecordEndedWell));
     for (const char* name : {"a.flv", "b.mp4"}) {
         EXPECT_EQ(DecodeErrors(dir.File(name)), "");
         EXPECT_EQ(CountFrames(dir.File(name), "v"), 100);
@@ -248,7 +248,7 @@ TEST(MuxerLateAudio, OwesNothingToTheRecordBefore) {
         const Clip pictures = clip.Only(true), sound = clip.Only(false);
         record.Record({.video = clip.video, .frames = {pictures.frames[0]}}, c.type,
                       dir.File(c.file));
-        while (std::ranges::count(record.Events(), RecordEvent::Begun) < 2)
+        while (std::ranges::count(record.Events(), TestRecord::kBegun) < 2)
             std::this_thread::yield();
         record.muxer.OnAudioFormat(clip.audio);
         record.Push(sound);

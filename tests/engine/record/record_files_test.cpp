@@ -327,7 +327,7 @@ TEST(RecordFiles, RecordWithoutAFrameIsNoSuccessAndLeavesNoFile) {
         record.settings.writeMetadata = true;
         record.Record({}, type, dir.File(name), kStreamBoth, 2, separate);
         record.muxer.Stop();
-        EXPECT_EQ(record.Events().back(), RecordEvent::NothingCame) << name;
+        EXPECT_EQ(record.Events().back(), kRecordFailed) << name;
     }
     EXPECT_TRUE(std::filesystem::is_empty(dir.File("")));
 }
@@ -441,10 +441,10 @@ TEST(RecordFiles, SinkTakesTheBytes) {
         std::unique_ptr<FILE, int (*)(FILE*)> out(fopen(path.c_str(), "wb"), fclose);
         TestRecord record;
         record.settings.toSink = true;
-        record.muxer.Sinks().data = [&](const uint8_t* data, int size) {
+        record.muxer.Sinks().data = [&](const auto&, const uint8_t* data, int size) {
             return int(fwrite(data, 1, size_t(size), out.get()));
         };
-        record.muxer.Sinks().seek = [&](int64_t offset, int whence) {
+        record.muxer.Sinks().seek = [&](const auto&, int64_t offset, int whence) {
             return fseek(out.get(), offset, whence);
         };
         record.Record(EncodeClip(), type, "of the application");
@@ -453,7 +453,7 @@ TEST(RecordFiles, SinkTakesTheBytes) {
         record.Push(h265);
         record.muxer.Stop();
         out.reset();
-        EXPECT_EQ(record.Events().back(), RecordEvent::Ended);
+        EXPECT_EQ(record.Events().back(), kRecordEndedWell);
 
         const std::string both = ReadFile(path);
         const size_t second = both.rfind("ftyp") - 4;  // H.265 goes into MP4

@@ -22,9 +22,10 @@ using test::TempDir;
 struct Fixture {
     Fixture() {
         recorder.SetIndex(3);
-        recorder.onBegin = [this](const std::string& path) { begun.push_back(path); };
-        recorder.onEnd = [this](const std::string& path, int code) {
-            ended.emplace_back(path, code);
+        RecordSinks& sinks = recorder.Muxer().Sinks();
+        sinks.begun = [this](const RecordSettings& record) { begun.push_back(record.path); };
+        sinks.ended = [this](const RecordSettings& record, RecordEnd reason) {
+            ended.emplace_back(record.path, reason);
         };
         audio = recorder.GetInputPin(0);
         video = recorder.GetInputPin(1);

@@ -18,17 +18,19 @@ class TestRecord {
 public:
     TestRecord() {
         muxer.SetInstance(0);
-        muxer.Sinks().event = [this](int, AVE::RecordEvent event, const std::string&) {
-            std::lock_guard lock(m_mutex);
-            m_events.push_back(event);
-            m_changed.notify_all();
-        };
-        muxer.Sinks().path = [this](int, const std::string& path, int kind, uint32_t begin,
+        muxer.Sinks().accepted = [this](const auto&) { Note(kAccepted); };
+        muxer.Sinks().begun = [this](const auto&) { Note(kBegun); };
+        muxer.Sinks().ended = [this](const auto&, AVE::RecordEnd reason) { Note(reason); };
+        muxer.Sinks().path = [this](const auto&, const std::string& path, int kind, uint32_t begin,
                                     uint32_t end) {
             std::lock_guard lock(m_mutex);
             m_files.push_back({path, kind, begin, end});
         };
     }
+
+    // What it told: one of these, or the reason of an end.
+    static constexpr int kAccepted = -2;
+    static constexpr int kBegun = -1;
 
     AVE::RecordSettings settings;  // what Record() doesn't set, for the next record
 
@@ -54,7 +56,7 @@ public:
         for (const Clip::Frame& frame : clip.frames) Push(frame);
     }
     // False when it didn't happen in time.
-    bool WaitFor(AVE::RecordEvent event) {
+    bool WaitFor(int event) {
         std::unique_lock lock(m_mutex);
         return m_changed.wait_for(lock, std::chrono::seconds(10), [&] {
             return std::ranges::find(m_events, event) != m_events.end();
@@ -72,7 +74,7 @@ public:
         muxer.Start(settings);
         Push(clip);
     }
-    std::vector<AVE::RecordEvent> Events() {
+    std::vector<int> Events() {
         std::lock_guard lock(m_mutex);
         return m_events;
     }
@@ -82,9 +84,15 @@ public:
     }
 
 private:
+    void Note(int event) {
+        std::lock_guard lock(m_mutex);
+        m_events.push_back(event);
+        m_changed.notify_all();
+    }
+
     std::mutex m_mutex;
     std::condition_variable m_changed;
-    std::vector<AVE::RecordEvent> m_events;
+    std::vector<int> m_events;
     std::vector<File> m_files;
 
 public:
