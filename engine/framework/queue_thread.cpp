@@ -1,5 +1,6 @@
 #include "engine/framework/queue_thread.h"
 
+#include <algorithm>
 #include <cassert>
 #include <memory>
 #include <optional>
@@ -14,10 +15,11 @@ bool CQueueThread::IsCurrentThread() const {
     return m_thread.get_id() == std::this_thread::get_id();
 }
 
-void CQueueThread::Start(const char* name) {
+void CQueueThread::Start(const char* name, Tick tick) {
     std::lock_guard lock(m_mutex);
     if (m_state != State::kStopped) return;
-    m_thread = StartNamedThread(name ? name : "no_name_thread", [this] { Run(); });
+    m_thread = StartNamedThread(name ? name : "no_name_thread",
+                                [this, tick = std::move(tick)] { Run(tick); });
     if (m_thread.joinable()) m_state = State::kRunning;
 }
 
@@ -83,11 +85,21 @@ int CQueueThread::PostAndWait(Task task) {
     return *done->result;
 }
 
-void CQueueThread::Run() {
+void CQueueThread::Run(const Tick& tick) {
+    using Clock = std::chrono::steady_clock;
+    auto tickDue = Clock::now() + tick.period;
+    const auto batchEnd = [&] {
+        const auto end = Clock::now() + kBatchTime;
+        return tick.function ? std::min(end, tickDue) : end;
+    };
     std::unique_lock lock(m_mutex);
     for (;;) {
-        m_work.wait(lock, [&] { return !m_tasks.empty() || m_state == State::kStopping; });
-        if (m_tasks.empty()) return;
+        const auto hasWork = [&] { return !m_tasks.empty() || m_state == State::kStopping; };
+        if (tick.function)
+            m_work.wait_until(lock, tickDue, hasWork);
+        else
+            m_work.wait(lock, hasWork);
+        if (m_tasks.empty() && m_state == State::kStopping) return;
         m_batching = !m_urgent;
         while (!m_tasks.empty()) {
             Task task = std::move(m_tasks.front());
@@ -98,10 +110,18 @@ void CQueueThread::Run() {
             task = nullptr;  // what it holds goes outside the lock too
             lock.lock();
         }
+        if (tick.function && Clock::now() >= tickDue) {
+            m_batching = false;
+            lock.unlock();
+            tick.function();
+            lock.lock();
+            tickDue = Clock::now() + tick.period;
+            continue;  // tasks may have come
+        }
         m_urgent = false;
         if (m_batching)
-            m_work.wait_for(lock, kBatchTime,
-                            [&] { return m_urgent || m_state == State::kStopping; });
+            m_work.wait_until(lock, batchEnd(),
+                              [&] { return m_urgent || m_state == State::kStopping; });
         m_batching = false;
     }
 }

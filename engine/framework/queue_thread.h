@@ -26,8 +26,14 @@ public:
     CQueueThread(const CQueueThread&) = delete;
     CQueueThread& operator=(const CQueueThread&) = delete;
 
+    // Something that the thread does every now and then, when no task waits.
+    struct Tick {
+        std::chrono::milliseconds period;
+        std::function<void()> function;  // empty: nothing
+    };
+
     // Does nothing when the thread runs already.
-    void Start(const char* name);
+    void Start(const char* name, Tick tick = {});
     // 0 when every queued task has run and the thread has ended; 1 when it was stopped before or
     // another thread is stopping it.
     int Stop();
@@ -48,7 +54,7 @@ private:
     enum class State { kStopped, kRunning, kStopping };
 
     bool Add(Task task, bool isUrgent);
-    void Run();
+    void Run(const Tick& tick);
 
     const size_t m_capacity;
     mutable std::mutex m_mutex;

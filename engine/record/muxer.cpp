@@ -78,11 +78,8 @@ int CMuxer::Start(RecordSettings settings) {
     settings.cacheLimit = settings.toSink ? CRecordFile::kMaxCache : m_cacheLimit;
     settings.writeSideInfo = m_writeSideInfo;
 
-    {
-        std::lock_guard lock(m_timerMutex);
-        m_timerAllowed = settings.fillSilence && m_instance != -1;
-    }
-    m_worker.Start("muxer_thread");
+    m_worker.Start("muxer_thread", {.period = std::chrono::milliseconds(m_silencePeriodMs),
+                                    .function = [this] { FillPause(); }});
     const auto session = std::make_shared<Session>(std::move(settings));
     {
         // Frames that find the new session come behind its begin.
@@ -107,12 +104,6 @@ void CMuxer::Finish() {
 }
 
 int CMuxer::Stop() {
-    {
-        std::lock_guard lock(m_timerMutex);
-        m_timerAllowed = false;
-        m_timerRuns = false;
-    }
-    m_timer.Stop();
     m_worker.PostAndWait([this] {
         EndRecord(true);
         return 0;
@@ -240,7 +231,6 @@ int CMuxer::PushAudioFrame(const MediaFrame& frame) {
     const int64_t now = MonotonicMs();
     copy->dts = copy->pts = session->time.Convert(CTsConvertor::Medium::Audio, frame.dts, now);
     session->lastAudioMs = now;
-    if (!session->clock.audioStarted) StartSilenceTimer(m_audioFrameMs);
     Post(session, copy, &CRecord::WriteAudio);
     return 0;
 }
@@ -283,24 +273,15 @@ void CMuxer::Post(const SessionPtr& session, const Ref<CRefDataBuffer>& frame,
     if (!posted) m_queuedBytes -= size;
 }
 
-void CMuxer::StartSilenceTimer(double audioFrameMs) {
-    std::lock_guard lock(m_timerMutex);
-    if (!m_timerAllowed || m_timerRuns || audioFrameMs <= 1) return;
-    m_timerRuns = true;
-    m_timer.Start("CTimer", m_silencePeriodMs, [this] { OnSilenceTimer(); });
-}
-
-void CMuxer::OnSilenceTimer() {
-    const SessionPtr session = Taking(kStreamAudio);
-    if (!session || !session->settings.fillSilence) return;
+// The mix makes its own silence.
+void CMuxer::FillPause() {
+    const SessionPtr session = m_running;
+    if (!session || !session->settings.fillSilence || m_instance == -1) return;
     const int64_t last = session->lastAudioMs;
     const int64_t now = MonotonicMs();
     if (last == 0 || now - last < m_silencePeriodMs) return;
     session->lastAudioMs = now;
-    m_worker.Post([this, session, gap = now - last, now] {
-        Run(session, [gap, now](CRecord& record) { record.FillPause(gap, now); });
-        return 0;
-    });
+    Run(session, [&](CRecord& record) { record.FillPause(now - last, now); });
 }
 
 bool CMuxer::IsRecording() const {

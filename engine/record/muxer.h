@@ -10,7 +10,6 @@
 #include "engine/framework/data_buffer_pool.h"
 #include "engine/framework/media_frame.h"
 #include "engine/framework/queue_thread.h"
-#include "engine/framework/timer_thread.h"
 #include "engine/record/record.h"
 #include "engine/record/record_types.h"
 #include "engine/record/ts_convertor.h"
@@ -103,8 +102,7 @@ private:
     void BeginRecord(const SessionPtr& session);
     void EndRecord(bool report);
     void Forget(const SessionPtr& session);
-    void StartSilenceTimer(double audioFrameMs);
-    void OnSilenceTimer();
+    void FillPause();
     void ReportEnd(const RecordSettings& record, RecordEnd reason) const;
 
     int m_instance = -2;
@@ -133,10 +131,6 @@ private:
     CAvcConfig m_avc;
     SessionPtr m_running;  // the one whose files are open
 
-    std::mutex m_timerMutex;
-    bool m_timerAllowed = false;
-    bool m_timerRuns = false;
-    CTimerThread m_timer;
     CQueueThread m_worker{CQueueThread::kUnbounded};
 };
 
