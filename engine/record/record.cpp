@@ -95,10 +95,12 @@ void CRecord::WriteVideo(Ref<CRefDataBuffer> frame) {
     if ((m_fileNeedsKey || pausedTooLong) && !key) return;
     m_fileNeedsKey = false;
     const VideoTrack track = key ? m_gate.Track({}) : VideoTrack{};
-    if (key && m_main.Container() &&
-        (m_main.IsSegmentFull(ts, kVideoSlack) || m_main.IsTimeSpent(ts) || pausedTooLong ||
-         m_main.Container()->VideoCodec() != track.codec))
-        m_main.Rotate(ts);
+    if (key && m_main.Container()) {
+        const bool changes = pausedTooLong || m_main.Container()->VideoCodec() != track.codec;
+        if (changes && !MayChangeFile()) return;
+        if (changes || m_main.IsSegmentFull(ts, kVideoSlack) || m_main.IsTimeSpent(ts))
+            m_main.Rotate(ts);
+    }
     if (!m_main.Container() && !OpenMain(ts)) return;
     if (key) m_main.Container()->UpdateVideo(track);
     if (IsMpegTs(m_mainType)) ToStartCodes(*frame);
@@ -197,20 +199,32 @@ void CRecord::FillSilence(int64_t gapMs) {
 }
 
 // Players can only begin at a key frame, so that files end there while pictures come.
-bool CRecord::SoundEndsFile(int64_t ts) {
+bool CRecord::SoundFillsFile(int64_t ts) {
     CRecordOutput& output = AudioOutput();
     const int64_t longestPause = m_settings.type == MuxType::Hls ? 2 * m_settings.seconds : 60;
     const bool picturesCome = !HasSeparateAudio() && m_lastVideoTs >= 0 &&
                               ts - m_lastVideoTs <= longestPause * 1000 * kMs;
     return output.IsSegmentFull(ts, picturesCome ? -kLongestKeyFrameWait : kAudioSlack) ||
-           (!picturesCome && output.IsTimeSpent(ts)) ||
-           (output.Container() && !output.Container()->CanResume(false, ts));
+           (!picturesCome && output.IsTimeSpent(ts));
+}
+
+bool CRecord::MayChangeFile() {
+    if (m_changes.Take(MonotonicMs())) return true;
+    LogError("[ERROR] Muxer -- %d the stream changes too often, stop muxer.\n",
+             m_settings.instance);
+    m_failure = kRecordContainerFailed;
+    return false;
 }
 
 // `raw` has room for an ADTS header in front.
 bool CRecord::WriteAudioPacket(std::span<uint8_t> raw, int64_t ts) {
     CRecordOutput& output = AudioOutput();
-    if (SoundEndsFile(ts) || (output.Container() && !output.Container()->UpdateAudio(m_audio))) {
+    const bool isFull = SoundFillsFile(ts);
+    const bool changes =
+        !isFull && output.Container() &&
+        !(output.Container()->CanResume(false, ts) && output.Container()->UpdateAudio(m_audio));
+    if (changes && !MayChangeFile()) return false;
+    if (isFull || changes) {
         output.Rotate(ts);
         m_fileNeedsKey = m_settings.type != MuxType::Hls && !HasSeparateAudio();
     }

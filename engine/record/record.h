@@ -7,6 +7,7 @@
 #include <span>
 #include <string>
 
+#include "engine/record/file_change_limit.h"
 #include "engine/record/record_clock.h"
 #include "engine/record/record_output.h"
 #include "engine/record/stream_formats.h"
@@ -63,7 +64,9 @@ private:
     void WriteHeldAudio();
     bool KeepsTime(int64_t ts);
     void FillSilence(int64_t gapMs);
-    bool SoundEndsFile(int64_t ts);
+    bool SoundFillsFile(int64_t ts);
+    // The stream has changed, and needs another file. False: once too often, the record ends.
+    bool MayChangeFile();
     bool WriteAudioPacket(std::span<uint8_t> raw, int64_t ts);
     bool OpenMain(int64_t ts);
     bool OpenSeparateAudio(int64_t ts);
@@ -95,6 +98,7 @@ private:
     uint32_t m_videoFrames = 0;
     uint32_t m_audioFrames = 0;
     MuxType m_mainType;
+    CFileChangeLimit m_changes;
     bool m_fileNeedsKey = false;  // audio began the file in the middle of a picture group
 
     uint32_t m_statusMs;

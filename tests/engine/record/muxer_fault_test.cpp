@@ -289,6 +289,22 @@ TEST(MuxerFault, DamagedFramesEndNothing) {
     }
 }
 
+// Whoever publishes decides when the codec changes, and each change begins a file.
+TEST(MuxerFault, AStreamCannotFillTheDiskWithFiles) {
+    const TempDir dir;
+    Clip clips[] = {EncodeClip(), EncodeClip({.video = "libx265"})};
+    for (Clip& clip : clips) clip.frames = {clip.Only(true).frames.front()};
+    TestRecord record;
+    record.Record({}, MuxType::Flv, dir.File("a.flv"));
+    for (int i = 0; i < 100; ++i) {
+        record.Announce(clips[i % 2]);
+        record.Push(clips[i % 2].MovedBy(i * kSecond));
+    }
+    EXPECT_TRUE(record.WaitFor(kRecordContainerFailed));
+    record.muxer.Stop();
+    EXPECT_EQ(record.Files().size(), size_t{CFileChangeLimit::kAtOnce + 1});
+}
+
 TEST(MuxerFault, RefusalsEndWithTheirReason) {
     TestRecord record;
     record.muxer.Start({.path = "/nowhere/a.flv"});
