@@ -128,7 +128,7 @@ void CMixChannel::CompleteSettings(RecordSettings& settings) {
     settings.audioBitrate = uint32_t(m_audioEncoder.GetBitrate());
     const bool canCarryVideo = settings.type == MuxType::Flv || settings.type == MuxType::Mp4;
     if (settings.streams == kStreamAudio && canCarryVideo &&
-        GetEngineConfig().Get(config::kRecordSideInfo)) {
+        GetEngineConfig().Get(config::kMixedSideInfoTrack)) {
         Log("[INFO] engine -- %s record side info should record AV\n",
             settings.type == MuxType::Flv ? "flv" : "mp4");
         settings.streams = kStreamBoth;

@@ -43,6 +43,8 @@ inline constexpr TextKey kAppName{"app_name", ""};
 // Records.
 inline constexpr IntKey kMuxerWriteLimit{"muxer_write_limit", 0};  // bytes; 0: the muxer's own
 inline constexpr BoolKey kRecordSideInfo{"record_media_side_info", true};
+// The same key where the mix asks whether a record of sound gets a video track for them.
+inline constexpr BoolKey kMixedSideInfoTrack{"record_media_side_info", false};
 inline constexpr BoolKey kDropMutedAudio{"record_drop_mute_audio", false};
 inline constexpr TextKey kSideInfoFilter{"unregister_sei_filter", ""};
 

@@ -132,6 +132,12 @@ TEST_F(EngineTest, MixedSoundFitsItsFile) {
         m_engine->StopRecord(kMixedChannel);
         EXPECT_EQ(m_receiver.records[path].ends, std::vector{0}) << name;
     }
+    const auto sound = dir.File("sound.mp4");
+    m_engine->StartRecord(kMixedChannel, {.path = sound, .streams = kStreamAudio});
+    EXPECT_TRUE(WaitForRecordedTime(kMixedChannel, 200, 3s));
+    m_engine->StopRecord(kMixedChannel);
+    EXPECT_TRUE(std::ranges::none_of(test::ProbePackets(sound),
+                                     [](const auto& packet) { return packet.video; }));
 }
 
 // The application's own pictures and sound, recorded singly and as an input of the mix.
