@@ -74,6 +74,9 @@ int CRecorder::OnCommand(const ModuleCommand& command) {
             m_muted = false;
             break;
         case ModuleCommand::kBeginOfStream:
+            m_muted = false;  // a new stream says so itself when its microphone is off
+            m_muxer.OnStreamBegins();
+            break;
         case ModuleCommand::kEndOfStream:
         case ModuleCommand::kStreamResumed:
             m_muxer.OnStreamBegins();

@@ -136,7 +136,9 @@ TEST(Recorder, LeavesOutMutedAudioOnRequest) {
     f.Start(dir.File("a.flv"), kStreamAudio);
     for (size_t i = 0; i < clip.frames.size(); ++i) {
         if (i == 40) f.audio.SendCommand(ModuleCommand::kMicrophoneOff);
-        if (i == 80) f.audio.SendCommand(ModuleCommand::kMicrophoneOn);
+        if (i == 60) f.audio.SendCommand(ModuleCommand::kMicrophoneOn);
+        if (i == 80) f.audio.SendCommand(ModuleCommand::kMicrophoneOff);
+        if (i == 100) f.audio.SendCommand(ModuleCommand::kBeginOfStream);  // of another stream
         f.Push(clip.frames[i]);
     }
     f.recorder.StopRecord();
