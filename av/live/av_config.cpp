@@ -27,6 +27,11 @@ void AvConfig::SetConfig(const std::string& config) {
         TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetConfig] config: %s, key: %s, value: %s",
                config.c_str(), key.c_str(), value.c_str());
         if (!isPair) return;
+        // All that count channels must count the same.
+        if (key == AVE::config::kMaxChannels.name && m_engine.Exists()) {
+            TV_LOG(ESYSLOG_WARNING, "[VumoAVApiImpl::SetConfig] the engine keeps its channels");
+            return;
+        }
         if (key == AVE::config::kPlayLoopRetry.name) {
             const bool isOn = value == "true";
             TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::SetConfig] play loop retry: %s",

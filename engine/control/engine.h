@@ -196,7 +196,7 @@ CEngine* CreateEngine();
 void DestroyEngine(CEngine* engine);
 
 // Play channels are 0 to GetMaxChannels() - 1 ("max_channels" of the configuration, 56 when
-// unset); the external channels follow them.
+// unset, which mustn't change while there is an engine); the external channels follow them.
 int GetMaxChannels();
 int GetExternalChannelCount();
 

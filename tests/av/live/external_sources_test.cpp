@@ -39,6 +39,9 @@ protected:
 };
 
 TEST_F(ExternalStreams, SourceIsOpenWhileSomethingRecordsIt) {
+    SetConfig("max_channels=20");
+    PauseRecord();  // waits until that is done
+    EXPECT_EQ(AVE::GetMaxChannels(), 12) << "the engine has its channels";
     EXPECT_FALSE(StartExternalVideoPlay(3, "mine"));
     EXPECT_FALSE(StartExternalVideoPlay(-1, "mine"));
     StartExternalVideoPlay(1, "mine");  // nothing records it: ignored
