@@ -171,6 +171,14 @@ bool MixedRecord::SetWatermark(const VumoImageWaterMarkConfig* config) {
     return true;
 }
 
+bool MixedRecord::SetPaused(bool paused) {
+    bool isDone = false;
+    m_main.RunAndWait([&] {
+        if (m_running) isDone = paused ? Mixer().PauseRecord() : Mixer().ResumeRecord();
+    });
+    return isDone;
+}
+
 // --- Begin and end ---
 
 void MixedRecord::Open() {
@@ -229,7 +237,7 @@ int MixedRecord::PrepareSingle() {
     if (m_running) return m_allowsSingle ? kRecordEndedWell : kRecordMixRuns;
     AV::VumoAVApiImpl& av = *AV::GetAVApiImpl();
     if (av.Settings().singleAndMixRecordMode.Get())
-        return av.IsEngineStarted() ? kRecordEndedWell : kRecordEngineNotRunning;
+        return av.CanRecordSingleStreams() ? kRecordEndedWell : kRecordEngineNotRunning;
     // It may still run as for a mix. Another mode would end the records that go on.
     const auto isRecorded = [](const auto& stream) { return stream.IsRecorded(); };
     if (std::ranges::none_of(m_plays.All(), isRecorded) &&

@@ -23,6 +23,8 @@ public:
     bool Start(const VumoMixStreamRecordConfig* config);
     bool SetInputs(const VumoStreamConfig* inputs, int count);
     bool SetWatermark(const VumoImageWaterMarkConfig* config);
+    // These wait. False: no mixed record runs.
+    bool SetPaused(bool paused);
 
     // The SDK begins and ends: records are refused outside.
     void Open();

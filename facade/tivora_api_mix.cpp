@@ -40,14 +40,12 @@ bool StopRecordMixStream() {
 
 bool PauseRecordMixStream() {
     TV_LOG(ESYSLOG_NOTICE, "[PauseRecordMixStream]");
-    Impl();
-    return AV::PauseRecord();
+    return Impl().GetMix().SetPaused(true);
 }
 
 bool ResumeRecordMixStream() {
     TV_LOG(ESYSLOG_NOTICE, "[ResumeRecordMixStream]");
-    Impl();
-    return AV::ResumeRecord();
+    return Impl().GetMix().SetPaused(false);
 }
 
 bool SetFontFile(const char* path) {

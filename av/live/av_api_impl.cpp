@@ -288,6 +288,11 @@ unsigned VumoAVApiImpl::StartEngine(AVE::EngineMode mode) {
     return unsigned(result);
 }
 
+bool VumoAVApiImpl::CanRecordSingleStreams() {
+    const auto mode = AVE::EngineMode(m_compCenter.GetEngineSetting().engineStartMode.Get());
+    return m_engineStarted && mode != AVE::EngineMode::MixAndRecord;
+}
+
 void VumoAVApiImpl::StopEngine() {
     if (!m_engineStarted) {
         TV_LOG(ESYSLOG_WARNING, "KEY_RECORD [VumoAVApiImpl::StopEngine] already stopped");

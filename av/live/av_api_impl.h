@@ -55,7 +55,9 @@ public:
     unsigned StartEngine(AVE::EngineMode mode);
     void StopEngine();
     bool IsEngineStarted() const { return m_engineStarted; }  // any thread
-    int GetMaxPlayChannelCount() const;                       // any thread
+    // The engine runs, and not only for a mix. On "mt".
+    bool CanRecordSingleStreams();
+    int GetMaxPlayChannelCount() const;  // any thread
 
     // The parts. Any thread may ask for them; their headers say who may call what.
     StreamOperations& Streams() { return m_streams; }

@@ -1,5 +1,8 @@
 #include "av/live/mix_contents.h"
 
+#include <algorithm>
+#include <climits>
+
 #include "av/live/live_log.h"
 #include "av/settings/task_runner.h"
 
@@ -31,6 +34,11 @@ struct Color {
           alpha(uint8_t(value)) {}
     uint8_t red, green, blue, alpha;
 };
+
+// Where something of that length ends. The application may have meant "as far as it goes".
+int EndOf(int begin, int length) {
+    return int(std::min<int64_t>(int64_t{begin} + length, INT_MAX));
+}
 
 const char* PathOrNull(const std::string& path) {
     return path.empty() ? nullptr : path.c_str();
@@ -116,8 +124,8 @@ void MixContents::DrawWatermark() {
         LayoutBatch layout(engine);
         if (!isShown) return layout->SetCanvasWaterMark(nullptr, 0, 0, 0, 0, 0);
         return layout->SetCanvasWaterMark(mark.path.c_str(), mark.left, mark.top,
-                                          mark.left + mark.width, mark.top + mark.height,
-                                          mark.mode);
+                                          EndOf(mark.left, mark.width),
+                                          EndOf(mark.top, mark.height), mark.mode);
     });
 }
 
@@ -177,8 +185,8 @@ void MixContents::Place(int channel, const MixInputStreamConfig& input) {
             layout.SetLayout(channel, input.layer, {}, 0);
         const int labelled = layout.SetLayoutLabel(
             channel, input.label.empty() ? nullptr : input.label.c_str(),
-            {input.labelTop, input.labelLeft, input.labelTop + input.labelHeight,
-             input.labelLeft + input.labelWidth},
+            {input.labelTop, input.labelLeft, EndOf(input.labelTop, input.labelHeight),
+             EndOf(input.labelLeft, input.labelWidth)},
             {.text = {text.red, text.green, text.blue},
              .background = {behind.red, behind.green, behind.blue},
              .opacity = behind.alpha});

@@ -253,8 +253,15 @@ TEST_F(MixRoom, TheRecordThatRunsGoesOnWhereOnlyOneKindCan) {
     EXPECT_TRUE(app.WaitFor("snapshot 0 red " + Path("red.jpg")));
     StopRecordMixStream();
     EXPECT_TRUE(app.WaitFor("end mix " + mix + " 0"));
+    EXPECT_FALSE(PauseRecordMixStream());
     EXPECT_EQ(test::DecodeErrors(mix), "");
     EXPECT_EQ(test::ColorAt(Path("red.jpg"), 0, 160, 90), "red");
+
+    // The engine still runs as for that mix.
+    EnableSingleAndMixRecordMode(true);
+    StartRecordSingleStream("blue", Path("none.flv").c_str(), kMuxerBoth, 0, nullptr);
+    EXPECT_TRUE(app.WaitFor("end blue " + Path("none.flv") + " 11"));
+    EnableSingleAndMixRecordMode(false);
 
     // What can't be made leaves what runs alone.
     StartRecordSingleStream("blue", Path("blue.flv").c_str(), kMuxerBoth, 0, nullptr);
