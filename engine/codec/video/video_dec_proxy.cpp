@@ -32,11 +32,6 @@ bool SameGeometry(const MediaFormat& a, const MediaFormat& b) {
 
 ModulePin CVideoDecProxy::GetInputPin(int /*index*/) {
     return {.data = Bind(this, &CVideoDecProxy::OnFrame),
-            .format =
-                [this](const MediaFormat& format) {
-                    if (format.kind == MediaFormat::kVideo) m_passThroughCodec = format.codec;
-                    return 0;
-                },
             .command = Bind(this, &CVideoDecProxy::OnCommand)};
 }
 
@@ -65,10 +60,7 @@ int CVideoDecProxy::Uninit() {
 
 int CVideoDecProxy::OnFrame(MediaFrame& frame) {
     if (frame.planes[0].length <= kStartCode + 1) return 0;
-    if ((frame.flags & kFrameFormat) && Queue(frame) != 0) return -1;
-    frame.format.codec = m_passThroughCodec;
-    m_output.Send(frame);
-    return 0;
+    return frame.flags & kFrameFormat ? Queue(frame) : 0;
 }
 
 int CVideoDecProxy::Queue(MediaFrame& frame) {
@@ -143,7 +135,7 @@ void CVideoDecProxy::Decode(MediaFrame& frame) {
         m_decoder = VideoDecoder::Create(m_codec);
     }
     if (!m_decoder || !TakeSideInfo(frame)) return;
-    m_decoder->Decode(frame, [&](MediaFrame& picture) { OnDecodedFrame(picture, frame); });
+    m_decoder->Decode(frame, [&](MediaFrame& picture) { OnDecodedFrame(picture); });
 }
 
 // Hands side information on. True when there is something to decode.
@@ -187,7 +179,7 @@ void CVideoDecProxy::SendSideInfo(const MediaFrame& frame, std::span<const uint8
     m_onSideInfo(m_channel, unit);
 }
 
-void CVideoDecProxy::OnDecodedFrame(MediaFrame& picture, MediaFrame& source) {
+void CVideoDecProxy::OnDecodedFrame(MediaFrame& picture) {
     const MediaFormat format = picture.format;
     // Side information that travels alone comes with a tiny picture.
     if (format.width <= 16 && format.height <= 16 &&
@@ -211,7 +203,6 @@ void CVideoDecProxy::OnDecodedFrame(MediaFrame& picture, MediaFrame& source) {
     }
     if (m_onPicture) m_onPicture(m_channel, picture);
     m_output.Send(picture);
-    m_output.Send(source);
 }
 
 void CVideoDecProxy::GetVideoSize(int32_t* width, int32_t* height) const {

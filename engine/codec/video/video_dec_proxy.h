@@ -29,10 +29,6 @@ struct VideoDecodeStats {
 // them, calls the hooks and sends pictures and commands on, all in the order of their arrival.
 // A frame that finds the queue full is refused with -1; it may be offered again. If it isn't, the
 // stream goes on with its next key frame.
-//
-// Frames that came in go on to the output too, for whoever wants them: each at once, on the
-// caller's thread, with the codec of the last format in its header, and once more behind each
-// picture that it gave. Receivers of pictures take kPictureI420 alone.
 class CVideoDecProxy : public CModuleBase {
 public:
     // What may wait for the thread, in frames.
@@ -77,7 +73,7 @@ private:
     bool TakeSideInfo(const MediaFrame& frame);
     bool TakeNalUnits(const MediaFrame& frame, bool h265);
     void SendSideInfo(const MediaFrame& frame, std::span<const uint8_t> nalu);
-    void OnDecodedFrame(MediaFrame& picture, MediaFrame& source);
+    void OnDecodedFrame(MediaFrame& picture);
     void OnNewSize(const MediaFormat& format);
     void HandleCommand(const ModuleCommand& command);
 
@@ -88,7 +84,6 @@ private:
     ModulePin m_output;
 
     // Of the thread that feeds the input.
-    int32_t m_passThroughCodec = 0;
     std::optional<FrameId> m_refused;  // the last frame offered, when it was refused
     bool m_waitForKeyFrame = false;    // a frame is missing
 

@@ -28,7 +28,6 @@ ModulePin CMixInput::Pin() {
 }
 
 int CMixInput::OnFrame(MediaFrame& frame) {
-    // Decoders pass encoded frames on as well.
     const bool isPicture = (frame.flags & kFrameFormat) && frame.format.codec == kPictureI420;
     if (!isPicture || frame.planes[0].length < 1) return 0;
     std::lock_guard lock(m_mutex);

@@ -21,7 +21,7 @@ protected:
         decoder.SetOutputPin(0,
                              {.data =
                                   [this](MediaFrame& frame) {
-                                      if (frame.format.codec != kPictureI420) return 0;
+                                      EXPECT_EQ(frame.format.codec, kPictureI420);
                                       events.push_back("picture");
                                       pictures.emplace_back().CopyFrom(&frame);
                                       return 0;
