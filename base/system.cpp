@@ -12,6 +12,8 @@
 
 namespace {
 
+std::atomic<int> g_processValue{0};
+
 std::atomic<uint32_t>& RandState() {
     static std::atomic<uint32_t> state{[] {
         tms unused;
@@ -71,6 +73,14 @@ std::string vumo_inet_ntoa(uint32_t address) {
 
 uint32_t vumo_inet_addr(const char* text) {
     return text ? inet_addr(text) : INADDR_NONE;
+}
+
+void vumo_set_process_value(int value) {
+    g_processValue = value;
+}
+
+int vumo_process_value() {
+    return g_processValue;
 }
 
 void vumo_platform_init() {}

@@ -28,5 +28,9 @@ void vumo_srand(uint32_t state);
 std::string vumo_inet_ntoa(uint32_t address);
 uint32_t vumo_inet_addr(const char* text);
 
+// One number for the whole process, 0 until it is set. The library itself doesn't read it.
+void vumo_set_process_value(int value);
+int vumo_process_value();
+
 // Called at the library's entry points. Linux needs no preparation.
 void vumo_platform_init();

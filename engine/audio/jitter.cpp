@@ -66,9 +66,17 @@ int CJitter::Start() {
 
 int CJitter::Configure(int mode, int level) {
     if (mode == 0 || mode == 1) m_timeScale.SetGentle(mode == 1);
-    if (level != m_configuredLevel) SetLevelLimit(level, kMaxLevelMs);
+    if (level == m_configuredLevel) return 0;
     m_configuredLevel = level;
+    SetLevelLimit(std::max(m_lowerBound, level), m_upperBound);
     return 0;
+}
+
+void CJitter::SetLevelBounds(int lower, int upper, bool clearLevel) {
+    if (clearLevel) m_configuredLevel = 0;
+    m_lowerBound = lower;
+    m_upperBound = upper;
+    SetLevelLimit(std::max(lower, m_configuredLevel), upper);
 }
 
 void CJitter::SetLevelLimit(int min, int max) {

@@ -43,6 +43,8 @@ public:
 
     // Mode 1 changes speed gently, 0 normally, others leave it. `level`: the least delay in ms.
     int Configure(int mode, int level);
+    // What Configure() may choose from; 0 to 4000 at first. `clearLevel` forgets what it chose.
+    void SetLevelBounds(int lower, int upper, bool clearLevel);
     // Bounds of the delay in ms, 0 to 4000; an upper one of 0 is the highest.
     void SetLevelLimit(int min, int max);
 
@@ -100,6 +102,8 @@ private:
     int m_concealBudget = 0;  // frames that may still be made up while none are there
     uint32_t m_packetCount = 0;
     int m_configuredLevel = 0;
+    int m_lowerBound = 0;
+    int m_upperBound = 4000;
 
     std::atomic<State> m_state{State::Idle};
     std::atomic<bool> m_buffering{true};

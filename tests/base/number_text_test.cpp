@@ -49,3 +49,9 @@ TEST(System, RandFollowsItsState) {
     EXPECT_EQ(vumo_rand(), 18467);
     EXPECT_EQ(vumo_rand(), 6334);
 }
+
+TEST(System, KeepsOneValueForTheProcess) {
+    EXPECT_EQ(vumo_process_value(), 0);
+    vumo_set_process_value(-5);
+    EXPECT_EQ(vumo_process_value(), -5);
+}

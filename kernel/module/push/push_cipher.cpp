@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <random>
 
+#include "base/crc32.h"
 #include "base/md5.h"
 
 namespace VUMO::ROOM {
@@ -116,6 +117,10 @@ std::string Md5Digest(std::string_view data) {
     std::string digest(16, '\0');
     vumomd5_digest(reinterpret_cast<uint8_t*>(digest.data()), data.data(), data.size());
     return digest;
+}
+
+uint32_t Crc32(uint32_t crc, const void* data, int length) {
+    return vumocrc32_update(crc, data, length);
 }
 
 }  // namespace VUMO::ROOM

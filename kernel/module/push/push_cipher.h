@@ -27,5 +27,7 @@ std::optional<std::string> TeaDecrypt(std::string_view cipher, const TeaKey& key
 std::string PushRandom(size_t count);
 
 std::string Md5Digest(std::string_view data);
+// Continues `crc`, 0 to begin. See vumocrc32_update.
+uint32_t Crc32(uint32_t crc, const void* data, int length);
 
 }  // namespace VUMO::ROOM

@@ -209,6 +209,28 @@ TEST_F(JitterTest, ClocksApartForAnHour) {
 
 // After a minute without packets the source goes on, once with the time that passed and once with
 // all that was held up.
+// After a gap play-out begins anew, as far behind as it must.
+TEST_F(JitterTest, DelayKeepsToItsBounds) {
+    ToneStream stream(16000);
+    jitter.GetInputPin(0).Send(stream.format);
+    jitter.Configure(0, 300);
+    struct {
+        const char* what;
+        int lower;
+        bool clearLevel;
+        int delayMs;
+    } cases[] = {
+        {"the bound", 600, false, 600}, {"configured", 0, false, 300}, {"none", 0, true, 0}};
+    for (const auto& c : cases) {
+        jitter.SetLevelBounds(c.lower, 2000, c.clearLevel);
+        std::multimap<int64_t, size_t> arrivals;
+        for (size_t i = 0; i < 175; ++i)
+            if (i < 50 || i >= 150) arrivals.emplace(now + 20 * int64_t(i), size_t(now / 20) + i);
+        Play(stream, arrivals, now + 3500);
+        EXPECT_NEAR(double(DelayMs()), c.delayMs, 100) << c.what;
+    }
+}
+
 TEST_F(JitterTest, ComesBackAfterAGap) {
     ToneStream stream(16000);
     jitter.GetInputPin(0).Send(stream.format);

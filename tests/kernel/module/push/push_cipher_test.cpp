@@ -34,6 +34,11 @@ TEST(PushCipher, TextsOfEveryLengthComeBack) {
     }
 }
 
+TEST(PushCipher, Crc32GoesOnWhereItStopped) {
+    EXPECT_EQ(Crc32(Crc32(0, "1234", 4), "56789", 5), 0xcbf43926u);
+    EXPECT_EQ(Crc32(7, nullptr, 5), 7u);
+}
+
 TEST(PushCipher, RefusesWhatWasNotEncipheredWithTheKey) {
     const std::string good = TeaEncrypt("some text", CountingKey());
     std::string changed = good;
