@@ -207,8 +207,6 @@ TEST_F(JitterTest, ClocksApartForAnHour) {
     }
 }
 
-// After a minute without packets the source goes on, once with the time that passed and once with
-// all that was held up.
 // After a gap play-out begins anew, as far behind as it must.
 TEST_F(JitterTest, DelayKeepsToItsBounds) {
     ToneStream stream(16000);
@@ -231,6 +229,8 @@ TEST_F(JitterTest, DelayKeepsToItsBounds) {
     }
 }
 
+// After a minute without packets the source goes on, once with the time that passed and once with
+// all that was held up.
 TEST_F(JitterTest, ComesBackAfterAGap) {
     ToneStream stream(16000);
     jitter.GetInputPin(0).Send(stream.format);
