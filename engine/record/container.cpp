@@ -263,7 +263,8 @@ int64_t CContainer::NextDts(Track& track, int64_t time) {
     // FLV and MP4 refuse what is older than the first packet.
     int64_t dts = ToTicks(track, IsMpegTs(m_type) ? time : std::max(time, m_firstTime));
     if (track.lastDts != kNoTime) {
-        const bool mayRepeat = m_context->oformat->flags & AVFMT_TS_NONSTRICT;
+        // Of pictures with the same time, players show only one.
+        const bool mayRepeat = &track == &m_audio && m_context->oformat->flags & AVFMT_TS_NONSTRICT;
         dts = std::max(dts, track.lastDts + (mayRepeat ? 0 : 1));
     }
     return track.lastDts = dts;
@@ -277,7 +278,7 @@ bool CContainer::WriteVideo(Ref<CRefDataBuffer> frame, int64_t time, int64_t pre
     const bool key = frame->flags & kFrameKey;
     if (first) return WritePacket(m_video, frame->Payload(), dts, pts, 0, key);
     std::vector<uint8_t> newConfig = std::exchange(m_video.newConfig, {});
-    if (dts == last && m_sameTimes++ % kLogEvery == 0)
+    if (ToTicks(m_video, time) == last && m_sameTimes++ % kLogEvery == 0)
         Log("[WARNING] Muxer -- %d duration zero\n", m_instance);
     const bool written = !m_pending.frame || WritePending(std::max<int64_t>(dts - last, 1));
     m_pending = {std::move(frame), dts, pts, std::move(newConfig)};

@@ -91,6 +91,19 @@ TEST(MuxerFault, OneDisplayTimeHoursAwayLeavesTheRightLength) {
     }
 }
 
+TEST(MuxerFault, PicturesOfTheSameTimeFollowEachOther) {
+    Clip clip = EncodeClip({.keyFrameEvery = 1}).Only(true);  // without reordered ones
+    for (size_t i = 1; i < clip.frames.size(); i += 2)
+        clip.frames[i].dts = clip.frames[i].pts = clip.frames[i - 1].dts;
+    const TempDir dir;
+    const std::string path = dir.File("a.flv");
+    TestRecord record;
+    record.Record(clip, MuxType::Flv, path, kStreamVideo);
+    record.muxer.Stop();
+    EXPECT_EQ(DecodeErrors(path), "");
+    EXPECT_EQ(CountFrames(path, "v"), clip.Count(true));
+}
+
 TEST(MuxerFault, JoinedInTheMiddleOfAPictureGroup) {
     const Clip clip = EncodeClip().From(kSecond + kSecond / 2);
     const TempDir dir;
