@@ -7,11 +7,13 @@
 #include <cerrno>
 #include <cstdarg>
 #include <cstdio>
+#include <cstring>
 #include <ctime>
 #include <string>
 #include <string_view>
 
 #include "base/control_characters.h"
+#include "base/log_flood_gate.h"
 #include "base/thread.h"
 
 namespace {
@@ -25,6 +27,7 @@ struct Output {
 constinit Output g_channels[2];
 constinit Output g_inner;
 constinit std::atomic<uint32_t (*)()> g_clock{nullptr};
+constinit CLogFloodGate g_gate;
 
 constexpr int kMaxLine = 10240;
 
@@ -68,11 +71,8 @@ int MarkCut(char* text, int length) {
     return length + snprintf(text + length, 4, "...");
 }
 
-__attribute__((format(printf, 5, 0))) void Deliver(const Output& output, int level, const char* tag,
-                                                   int line, const char* format, va_list args) {
-    const vumolog_hook hook = output.hook;
-    if (!hook || level > output.threshold) return;
-
+__attribute__((format(printf, 5, 0))) void Write(vumolog_hook hook, int level, const char* tag,
+                                                 int line, const char* format, va_list args) {
     timeval now;
     gettimeofday(&now, nullptr);
     const uint32_t ms = static_cast<uint32_t>(now.tv_sec * 1000 + now.tv_usec / 1000);
@@ -98,6 +98,26 @@ __attribute__((format(printf, 5, 0))) void Deliver(const Output& output, int lev
     }
     if (isCut) MarkCut(text, length);
     hook(static_cast<esyslog_type>(level), tag, line, text, offset);
+}
+
+__attribute__((format(printf, 5, 6))) void WriteText(vumolog_hook hook, int level, const char* tag,
+                                                     int line, const char* format, ...) {
+    va_list args;
+    va_start(args, format);
+    Write(hook, level, tag, line, format, args);
+    va_end(args);
+}
+
+__attribute__((format(printf, 5, 0))) void Deliver(const Output& output, int level, const char* tag,
+                                                   int line, const char* format, va_list args) {
+    const vumolog_hook hook = output.hook;
+    if (!hook || level > output.threshold) return;
+    // Who brings a finished text, as the engine does, has a gate of his own.
+    uint32_t leftOut = 0;
+    if (strcmp(format, "%s") != 0 && !g_gate.Admit(format, leftOut)) return;
+    if (leftOut != 0)
+        WriteText(hook, ESYSLOG_WARNING, tag, line, "left out %u lines like the next one", leftOut);
+    Write(hook, level, tag, line, format, args);
 }
 
 template <class Function>

@@ -1,47 +1,18 @@
 #include "engine/framework/log.h"
 
-#include <array>
 #include <atomic>
 #include <cstdarg>
 #include <cstdint>
 #include <cstdio>
-#include <functional>
 
-#include "engine/framework/tick_ms.h"
+#include "base/log_flood_gate.h"
 
 namespace AVE {
 namespace {
 
 std::atomic<LogCallback> g_callback{nullptr};
 
-// Bounds how often each text is logged: a peer can cause some with every packet, which would soon
-// turn the whole log over. What comes too often is left out and counted.
-class FloodGate {
-public:
-    static constexpr uint32_t kMaxPerMinute = 1000;
-
-    // leftOut: how many were missing when a new minute began.
-    bool Admit(const char* format, uint32_t& leftOut) {
-        // Texts that share a place share its limit as well.
-        Count& count =
-            m_counts[std::hash<const char*>()(format) / alignof(void*) % m_counts.size()];
-        const uint32_t minute = GetTickMs() / 60000;
-        if (count.minute.exchange(minute) != minute) {
-            const uint32_t lines = count.lines.exchange(0);
-            leftOut = lines > kMaxPerMinute ? lines - kMaxPerMinute : 0;
-        }
-        return count.lines++ < kMaxPerMinute;
-    }
-
-private:
-    struct Count {
-        std::atomic<uint32_t> minute{0};
-        std::atomic<uint32_t> lines{0};
-    };
-    std::array<Count, 4096> m_counts;
-};
-
-constinit FloodGate g_gate;
+constinit CLogFloodGate g_gate;
 
 void Write(int level, const char* format, va_list arguments) {
     if (LogCallback callback = g_callback) {

@@ -10,8 +10,8 @@ namespace AVE {
 [[gnu::format(printf, 2, 3)]] void LogWithLevel(int level, const char* format, ...);
 
 // Where messages go: to the callback, each cut to 2047 characters, on the thread that logs, on
-// several threads at once. It gets each text at most 1000 times a minute, and how many more there
-// were. Null (the start): to standard output, uncut.
+// several threads at once. It gets each text a few hundred times a minute at most, and how many
+// more there were. Null (the start): to standard output, uncut.
 using LogCallback = void (*)(int level, const char* text);
 void SetLogCallback(LogCallback callback);
 

@@ -52,6 +52,15 @@ TEST(Log, FirstHookStays) {
     EXPECT_EQ(Log::Count("still here"), 1);
 }
 
+TEST(Log, APeerCanNotFloodIt) {
+    Log::Install();
+    for (int i = 0; i < 5000; ++i) vumolog_print(1, 3, "t", 1, "stream %d begins", i);
+    vumolog_print(1, 3, "t", 1, "another text");
+    EXPECT_GE(Log::Lines().size(), 300u);
+    EXPECT_LE(Log::Lines().size(), 603u) << "when a minute has ended meanwhile";
+    EXPECT_EQ(Log::Count("another text"), 1);
+}
+
 TEST(Log, LongLineIsCutBetweenCharacters) {
     Log::Install();
     vumolog_print(1, 4, "t", 1, "%s", std::string(20000, 'a').c_str());

@@ -12,8 +12,8 @@ std::atomic<int> g_lines;
 TEST(EngineLog, APeerCanNotFloodIt) {
     SetLogCallback([](int, const char*) { ++g_lines; });
     for (int i = 0; i < 50000; ++i) Log("[WARNING] packet %d\n", i);
-    EXPECT_GE(g_lines, 1000);
-    EXPECT_LE(g_lines, 2001) << "when a minute has ended meanwhile";
+    EXPECT_GE(g_lines, 300);
+    EXPECT_LE(g_lines, 601) << "when a minute has ended meanwhile";
     g_lines = 0;
     Log("[INFO] another text\n");
     EXPECT_EQ(g_lines, 1);
