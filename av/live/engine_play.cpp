@@ -17,7 +17,7 @@ namespace {
 
 constexpr char kTag[] = "PlayChannel";
 constexpr uint32_t kMaxDelayMs = 3000;
-constexpr uint32_t kSecondRoundDelayMs = 500;  // every line has failed
+constexpr uint32_t kRoundDelayMs = 500;  // more each time that every line has failed
 
 }  // namespace
 
@@ -128,8 +128,8 @@ void EnginePlay::Forget() {
 
 uint32_t EnginePlay::CountFailedStart() {
     if (m_stream.bHasNotifyStarted) ++m_stream.engineFailCount;
-    const uint32_t least = ++m_failedStarts <= CountLines() ? 0 : kSecondRoundDelayMs;
-    return std::clamp(m_stream.engineFailCount * 1000, least, kMaxDelayMs);
+    const uint32_t rounds = m_failedStarts++ / std::max(CountLines(), 1u);
+    return std::min(std::max(m_stream.engineFailCount * 1000, rounds * kRoundDelayMs), kMaxDelayMs);
 }
 
 // As far as they are known: a host that wasn't needed yet counts for one.

@@ -186,7 +186,7 @@ TEST_F(PlayChannelTest, DoesNotHammerAServerThatRefuses) {
     av.setting.playLoopRetry.Set(true);
     OnMain(Play({"a", "b"}));
     int plays = 0;
-    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(1200);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(2400);
     while (std::chrono::steady_clock::now() < end) {
         OnMain([&] {
             if (engine->TakeCalls().empty()) return;
@@ -195,7 +195,7 @@ TEST_F(PlayChannelTest, DoesNotHammerAServerThatRefuses) {
         });
         std::this_thread::sleep_for(std::chrono::milliseconds(2));
     }
-    EXPECT_GE(plays, 4) << "each address at once, then again";
+    EXPECT_GE(plays, 4) << "each address at once, then again, later each time";
     EXPECT_LE(plays, 6);
 }
 
