@@ -229,7 +229,8 @@ int CMuxer::PushAudioFrame(const MediaFrame& frame) {
     const auto copy = Copy(frame, m_audioFormat, m_newAudioFormat);
     m_newAudioFormat = false;
     const int64_t now = MonotonicMs();
-    copy->dts = copy->pts = session->time.Convert(CTsConvertor::Medium::Audio, frame.dts, now);
+    copy->dts = copy->pts = session->time.Convert(CTsConvertor::Medium::Audio, frame.dts, now,
+                                                  int64_t(m_audioFrameMs * 10000));
     session->lastAudioMs = now;
     Post(session, copy, &CRecord::WriteAudio);
     return 0;

@@ -68,9 +68,10 @@ void CTsConvertor::Reset() {
     Log("[Info] CRtpParser::CTsConvertor -- m_nTsBegin: %d\n", int((m_begin - kBegin) / kMs));
 }
 
-int64_t CTsConvertor::Convert(Medium medium, int64_t timeStamp, int64_t wallMs) {
+int64_t CTsConvertor::Convert(Medium medium, int64_t timeStamp, int64_t wallMs, int64_t duration) {
     std::lock_guard lock(m_mutex);
     Track& track = medium == Medium::Audio ? m_audio : m_video;
+    track.longestStep = duration > 0 ? std::min(2 * duration, kUsualStep) : kUsualStep;
     const int64_t converted = OnLine(timeStamp, wallMs, track);
     track.out = KeepRising(converted, wallMs, track);
     Passed(converted, wallMs, track);
@@ -167,7 +168,7 @@ int64_t CTsConvertor::Jump(int64_t timeStamp, int64_t wallMs, const Track& last)
 bool CTsConvertor::InLine(int64_t converted, int64_t wallMs, const Track& last,
                           int64_t maxStepBack) const {
     const int64_t step = converted - last.out;
-    const int64_t maxStepAhead = RunsAhead(wallMs) ? kUsualStep : kMaxStepAhead;
+    const int64_t maxStepAhead = RunsAhead(wallMs) ? last.longestStep : kMaxStepAhead;
     return step >= -maxStepBack && step <= maxStepAhead + (wallMs - last.lastWallMs) * kMs &&
            converted >= m_begin - kMaxEarlier;
 }

@@ -28,10 +28,10 @@ public:
     //
     // A time stamp that leaves the medium's line, by more than a second back or by more than ten
     // ahead of the clock, is a jump of the stream: the line goes on without it. So is every gap
-    // once the line leads the clock by a minute, or a few bytes could make hours of record. The
-    // other medium follows when its own time jumps: what it still sends from before stays where it
-    // belongs.
-    int64_t Convert(Medium medium, int64_t timeStamp, int64_t wallMs);
+    // once the line leads the clock by a minute, or a few bytes could make hours of record: a step
+    // of more than two frames, where their duration is known. The other medium follows when its own
+    // time jumps: what it still sends from before stays where it belongs.
+    int64_t Convert(Medium medium, int64_t timeStamp, int64_t wallMs, int64_t duration = 0);
 
 private:
     struct Texts;  // what the log says of a medium
@@ -44,10 +44,11 @@ private:
         int64_t offset = 0;  // that put its newest frame on the line
         int64_t last = 0;    // the stream's time there,
         int64_t lastWallMs = 0;
-        int64_t out = 0;     // and the one given to the frame
-        bool leads = false;  // the second is ahead of the first, since that stepped back
-        int64_t newest = 0;  // of the stream since then
-        int64_t pace = 0;    // from one frame to the next; 0 when not known
+        int64_t out = 0;          // and the one given to the frame
+        bool leads = false;       // the second is ahead of the first, since that stepped back
+        int64_t newest = 0;       // of the stream since then
+        int64_t longestStep = 0;  // that is no gap
+        int64_t pace = 0;         // from one frame to the next; 0 when not known
         uint32_t repairs = 0;
     };
 

@@ -13,11 +13,13 @@ constexpr int64_t kMs = 10000;
 // Audio and video of one stream, in ms.
 struct Line {
     CTsConvertor time{0};
+    int64_t duration = 0;  // of a frame
     static constexpr auto audio = CTsConvertor::Medium::Audio;
     static constexpr auto video = CTsConvertor::Medium::Video;
 
     int64_t Put(CTsConvertor::Medium medium, int64_t ms, int64_t wallMs) {
-        return (time.Convert(medium, ms * kMs, wallMs) - CTsConvertor::kBegin) / kMs;
+        return (time.Convert(medium, ms * kMs, wallMs, duration * kMs) - CTsConvertor::kBegin) /
+               kMs;
     }
 };
 
@@ -123,8 +125,8 @@ TEST(TsConvertor, RestartsWithinSecondsLeaveNoHole) {
 
 // Ten thousand small tags that come within two seconds, each with a gap that might be a pause.
 TEST(TsConvertor, GapsDontAddUpToHours) {
-    for (const int64_t gapMs : {9900, 990}) {
-        Line line;
+    for (const int64_t gapMs : {9900, 990, 99}) {
+        Line line{.duration = 23};
         int64_t last = 0;
         for (int n = 0; n < 10000; ++n) last = line.Put(line.audio, n * gapMs, n / 5);
         EXPECT_LT(last, 75000) << gapMs;
@@ -134,7 +136,7 @@ TEST(TsConvertor, GapsDontAddUpToHours) {
                         double(last + n * 40), 100);
     }
     // A whole file that comes at once keeps its length.
-    Line line;
+    Line line{.duration = 40};
     for (int n = 0; n < 10000; ++n) EXPECT_EQ(line.Put(line.audio, n * 40, n / 100), n * 40);
 }
 
