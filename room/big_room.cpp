@@ -109,15 +109,18 @@ bool BigRoom::OnPush(uint32_t command, const AV::CVumoJson& push) {
     if (command != kPushBigRoomMessage) return false;
     const std::string self = m_room.setting.GetUserID();
     std::vector<VumoBigRoomMessage> messages;
+    int leftOut = 0;
     const AV::CVumoJson list = push["msg_data"];
     for (unsigned i = 0, count = list.GetArraySize(); i < count; ++i) {
         const AV::CVumoJson item = list[i];
         VumoBigRoomMessage message;
         const std::string userID = item["id_name"].GetStdString();
         const std::string content = item["msg_content"].GetStdString();
-        if (userID == self || !CopyText(message.userID, userID) ||
-            !CopyText(message.content, content))
+        if (userID == self) continue;
+        if (!CopyText(message.userID, userID) || !CopyText(message.content, content)) {
+            ++leftOut;
             continue;
+        }
         CopyText(message.userName, item["nick_name"].GetStdString());
         CopyText(message.messageID, item["msg_id"].GetStdString());
         message.role = item.HasMember("role") ? item["role"].GetInt() : kRoleAudience;
@@ -127,6 +130,9 @@ bool BigRoom::OnPush(uint32_t command, const AV::CVumoJson& push) {
         messages.push_back(message);
     }
     TV_LOG(ESYSLOG_NOTICE, "[OnRecvBigRoomMsg] vecCommentList %zu", messages.size());
+    if (leftOut)
+        TV_LOG(ESYSLOG_ERROR,
+               "[OnRecvBigRoomMsg] %d are left out: no user, no content, or too long", leftOut);
     if (messages.empty()) return true;
     const std::string roomID = m_room.info.session.roomID;
     m_room.callbacks.OnRecvBigRoomMessage(messages.data(), unsigned(messages.size()),

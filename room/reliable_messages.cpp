@@ -135,9 +135,12 @@ void ReliableMessages::CatchUp(const std::string& type, uint32_t seq) {
 bool ReliableMessages::OnPush(uint32_t command, const AV::CVumoJson& push) {
     if (command != kPushReliableMessage) return false;
     const ReliableMessage message = ReadMessage(push);
-    if (message.fromUserID.empty() || message.fromUserID.size() > kMaxUserID ||
-        message.fromUserID == m_room.setting.GetUserID())
+    if (message.fromUserID == m_room.setting.GetUserID()) return true;
+    if (message.fromUserID.empty() || message.fromUserID.size() > kMaxUserID) {
+        TV_LOG(ESYSLOG_ERROR, "[OnRecvReliableMsg] seq %u has no user, or one too long",
+               message.seq);
         return true;
+    }
     // Pushes that waited for a stalled connection may come after newer ones.
     if (RaiseTold(message)) Deliver(message);
     return true;

@@ -41,6 +41,10 @@ std::vector<RoomMessage> ReadMessages(const AV::CVumoJson& list, size_t maxUserI
             !message.content.empty() && message.content.size() <= maxContent)
             messages.push_back(std::move(message));
     }
+    if (messages.size() < list.GetArraySize())
+        TV_LOG(ESYSLOG_ERROR,
+               "[ReadMessages] %zu of %u messages are left out: no user, no content, or too long",
+               list.GetArraySize() - messages.size(), list.GetArraySize());
     return messages;
 }
 
