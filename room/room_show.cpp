@@ -6,7 +6,6 @@
 #include "base/ids.h"
 #include "base/log.h"
 #include "kernel/module/datacollector/data_collector.h"
-#include "room/pending_logouts.h"
 
 namespace VUMO::ROOM {
 namespace {
@@ -19,11 +18,6 @@ void ReportTask(const char* type, const std::string& userID, std::vector<AV::Tas
     statistics.SetTaskStarted(seq, type, std::move(msgs));
     statistics.SetTaskFinished(seq, 0, "");
     statistics.Upload(userID, "");
-}
-
-JsonMember ConfigList(const RoomInfo& info) {
-    return {"config_list", JsonObject{{"room_create_flag", info.roomCreateFlag ? 1 : 0},
-                                      {"user_state_flag", info.userStateFlag ? 1 : 0}}};
 }
 
 }  // namespace
@@ -68,8 +62,7 @@ void VumoRoomShow::SetRoomConfig(bool audienceCreateRoom, bool userStateUpdate) 
 
 void VumoRoomShow::Reset() {
     KillTimer(kAllTimers);
-    if (const auto login = std::exchange(m_openLogin, nullptr); login && !login->onLeft)
-        login->onLeft = [token = GetPendingLogouts().Begin()](const RoomAnswer&) {};
+    m_sessionRequests.GiveUpLogin();
     ++m_room.stay;
     m_room.state = RoomState::LoggedOut;
     m_room.info.Reset();
@@ -83,8 +76,8 @@ void VumoRoomShow::Reset() {
 void VumoRoomShow::EndSession() {
     const std::string roomID = m_room.info.session.roomID;
     if (m_showCallback && !roomID.empty()) m_showCallback->OnLogoutRoom(roomID);
-    if (m_room.info.session.sessionID && !m_room.isLeaving && !m_openLogin)
-        SendLogout([token = GetPendingLogouts().Begin()](const RoomAnswer&) {});
+    if (!m_sessionRequests.GiveUpLogin() && m_room.info.session.sessionID && !m_room.isLeaving)
+        m_sessionRequests.Logout();
     Reset();
 }
 
@@ -156,42 +149,7 @@ void VumoRoomShow::SendLogin() {
     m_room.state = RoomState::LoggingIn;
     m_loginStep = LoginStep::Http;
     for (RoomFeature* feature : m_room.features) feature->OnLoginSent();
-    const RoomInfo& info = m_room.info;
-    const auto login = m_openLogin = std::make_shared<OpenLogin>();
-    login->room = std::make_shared<RoomInfo>(info);
-    login->room->customToken = info.customToken;
-    login->room->session.sessionID = info.session.sessionID;
-    m_requests->Send({.path = "/tivora/login",
-                      .name = "LoginRoomHttp",
-                      .answerText = "[LoginRoom] error: %u, rsp: %s",
-                      // The service expects the key in every login, an empty one in the first.
-                      .members = {{"room_name", info.roomName},
-                                  ConfigList(info),
-                                  {"tv_key", info.session.tvKey, JsonEmpty::kWritten}},
-                      .msgs = {{"RoomId", info.session.roomID}},
-                      .uploadStatistics = true,
-                      .staleText = "Error on Login seq",
-                      .wantsStale = true},
-                     [this, login](RoomAnswer& answer) { OnLoginAnswer(*login, answer); });
-}
-
-void VumoRoomShow::OnLoginAnswer(OpenLogin& login, RoomAnswer& answer) {
-    if (&login == m_openLogin.get()) {
-        m_openLogin = nullptr;
-        if (!login.onLeft) return OnLoginRoomResult(answer);
-    }
-    if (!login.onLeft) return;  // the room is still wanted, and a newer login is under way
-    TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] Already logout");
-    RoomSession& session = login.room->session;
-    if (answer.result == 0) {
-        // Only this answer names the session, which would keep the user in the room's list.
-        const RoomLoginRsp rsp = ReadLogin(answer.data, m_room.nowMs());
-        if (rsp.sessionID) session.sessionID = rsp.sessionID;
-        session.uid = rsp.uid;
-    }
-    if (session.sessionID) return SendLogout(login.onLeft, login.room);
-    RoomAnswer left;  // he never was in
-    login.onLeft(left);
+    m_sessionRequests.Login([this](RoomAnswer& answer) { OnLoginRoomResult(answer); });
 }
 
 void VumoRoomShow::ReportLoginFailure(int reloginCode, int loginCode) {
@@ -361,47 +319,26 @@ bool VumoRoomShow::LogoutRoom(std::shared_ptr<void> token) {
         return false;
     }
     m_room.isLeaving = true;
-    AnswerHandler onLeft = [this, token = std::move(token),
-                            stay = m_room.stay](const RoomAnswer& answer) {
-        if (stay != m_room.stay) {
-            TV_LOG(ESYSLOG_NOTICE,
-                   "[VumoRoomShow::OnLogoutRoom] m_logoutSeq is zero. called another login");
-            return;
-        }
-        std::string roomID = answer.data["room_id"].GetStdString();
-        if (roomID.empty()) roomID = m_room.info.session.roomID;
-        m_callbackCenter->OnLogoutRoom(answer.result, roomID.c_str());
-        m_room.isLeaving = false;
-        Reset();
-    };
-    if (m_openLogin) {
-        m_openLogin->onLeft = std::move(onLeft);  // its answer names the session to end
-    } else {
-        SendLogout(std::move(onLeft));
-    }
+    m_sessionRequests.Logout(
+        [this, token = std::move(token), stay = m_room.stay](const RoomAnswer& answer) {
+            if (stay != m_room.stay) {
+                TV_LOG(ESYSLOG_NOTICE,
+                       "[VumoRoomShow::OnLogoutRoom] m_logoutSeq is zero. called another login");
+                return;
+            }
+            std::string roomID = answer.data["room_id"].GetStdString();
+            if (roomID.empty()) roomID = m_room.info.session.roomID;
+            m_callbackCenter->OnLogoutRoom(answer.result, roomID.c_str());
+            m_room.isLeaving = false;
+            Reset();
+        });
     return true;
-}
-
-void VumoRoomShow::SendLogout(AnswerHandler handler, std::shared_ptr<const RoomInfo> room) {
-    const RoomInfo& info = room ? *room : m_room.info;
-    const RoomSession& session = info.session;
-    const bool isOther = room != nullptr;
-    m_requests->Send({.path = "/tivora/logout",
-                      .name = "RoomLogout",
-                      .answerText = "[Logout] error: %u, rsp: %s",
-                      .members = {ConfigList(info)},
-                      .msgs = {{"RoomId", session.roomID}, {"RoomRole", uint32_t(session.role)}},
-                      .uploadStatistics = true,
-                      // One of another room replaces none of this one's.
-                      .staleText = isOther ? nullptr : "Error on logout seq",
-                      .room = std::move(room)},
-                     std::move(handler));
 }
 
 // --- The network and the push connection ---
 
 void VumoRoomShow::OnRoomLost(int error, int reported) {
-    if (reported == kRoomPushRefused) SendLogout([](const RoomAnswer&) {});
+    if (reported == kRoomPushRefused) m_sessionRequests.Logout();
     m_room.state = RoomState::LoggedOut;
     const std::string roomID = m_room.info.session.roomID;
     if (m_showCallback) m_showCallback->OnHeartBeatError(error, roomID);
@@ -466,7 +403,7 @@ void VumoRoomShow::OnPushDisconnect() {
     if (roomID.empty()) return;
     if (m_loginStep == LoginStep::Push) return OnPushLogin(false);
     ReportTask("PushDisconnect", m_setting.GetUserID(), {{"RoomId", roomID}});
-    SendLogout([](const RoomAnswer&) {});
+    m_sessionRequests.Logout();
     m_room.state = RoomState::LoggedOut;
     ReportLoginFailure(kRoomPushFailed, kRoomPushFailed);
     Reset();

@@ -25,6 +25,7 @@
 #include "room/room_signals.h"
 #include "room/room_streams.h"
 #include "room/room_users.h"
+#include "room/session_requests.h"
 
 namespace VUMO::ROOM {
 
@@ -80,6 +81,7 @@ private:
     const std::shared_ptr<CallbackCenter> m_callbackCenter;
     const std::shared_ptr<IRoomRequests> m_requests;
     RoomContext m_room;
+    SessionRequests m_sessionRequests{m_room};
 
 public:
     // The features. Adding one here is all that it takes.
@@ -101,15 +103,7 @@ private:
     // The same for a session that its room object and the service still believe alive.
     void EndSession();
 
-    // A login that was sent, and isn't answered yet.
-    struct OpenLogin {
-        std::shared_ptr<RoomInfo> room;  // with the session before, if there is one
-        // Given: nobody wants it any more. Hears how the session ended that it opened.
-        AnswerHandler onLeft;
-    };
-
     void SendLogin();
-    void OnLoginAnswer(OpenLogin& login, RoomAnswer& answer);
     void OnLoginRoomResult(RoomAnswer& answer);
     void StoreLogin(const RoomLoginRsp& rsp);
     void ReportLoginFailure(int reloginCode, int loginCode);
@@ -117,8 +111,6 @@ private:
     void ProcessReloginSuccess();
     void SetLoginEvent(const char* name, std::vector<AV::TaskMsg> msgs);
     void FinishLoginTask(int code, const char* text);
-    // Of this session, unless there is another room.
-    void SendLogout(AnswerHandler handler, std::shared_ptr<const RoomInfo> room = nullptr);
 
     void OnRoomLost(int error, int reported);
     void OnIllegalSession();
@@ -126,7 +118,6 @@ private:
     Setting& m_setting;
     IVumoRoomShowCallback* m_showCallback = nullptr;
     LoginStep m_loginStep = LoginStep::None;
-    std::shared_ptr<OpenLogin> m_openLogin;
     bool m_isRelogin = false;   // a login has completed before
     bool m_loginAsked = false;  // the application waits for OnLoginRoom
     uint32_t m_loginTask = 0;   // open statistics task of the login
