@@ -22,13 +22,19 @@ AnswerHandler Silent() {
 
 }  // namespace
 
+std::shared_ptr<RoomInfo> SessionRequests::CopyRoom() const {
+    auto room = std::make_shared<RoomInfo>(m_room.info);
+    room->customToken = m_room.info.customToken;
+    room->session.sessionID = m_room.info.session.sessionID;
+    room->session.uid = m_room.info.session.uid;
+    return room;
+}
+
 void SessionRequests::Login(AnswerHandler onAnswer) {
     const RoomInfo& info = m_room.info;
     const auto login = m_login = std::make_shared<OpenLogin>();
     login->onAnswer = std::move(onAnswer);
-    login->room = std::make_shared<RoomInfo>(info);
-    login->room->customToken = info.customToken;
-    login->room->session.sessionID = info.session.sessionID;
+    login->room = CopyRoom();
     m_room.requests.Send({.path = "/tivora/login",
                           .name = "LoginRoomHttp",
                           .answerText = "[LoginRoom] error: %u, rsp: %s",
@@ -67,7 +73,7 @@ void SessionRequests::Logout(AnswerHandler onLeft) {
     if (m_login) {
         m_login->onLeft = std::move(onLeft);
     } else {
-        SendLogout(std::move(onLeft));
+        SendLogout(std::move(onLeft), CopyRoom());
     }
 }
 
@@ -79,20 +85,25 @@ bool SessionRequests::GiveUpLogin() {
 }
 
 void SessionRequests::SendLogout(AnswerHandler onLeft, std::shared_ptr<const RoomInfo> room) {
-    const RoomInfo& info = room ? *room : m_room.info;
-    const RoomSession& session = info.session;
-    const bool isOther = room != nullptr;
+    const RoomSession& session = room->session;
     m_room.requests.Send(
         {.path = "/tivora/logout",
          .name = "RoomLogout",
          .answerText = "[Logout] error: %u, rsp: %s",
-         .members = {ConfigList(info)},
+         .members = {ConfigList(*room)},
          .msgs = {{"RoomId", session.roomID}, {"RoomRole", uint32_t(session.role)}},
          .uploadStatistics = true,
-         // One of another room replaces none of this one's.
-         .staleText = isOther ? nullptr : "Error on logout seq",
-         .room = std::move(room)},
-        std::move(onLeft));
+         .room = room},
+        [this, onLeft = std::move(onLeft), room](RoomAnswer& answer) {
+            if (answer.result != kRoomTooManyRequests) return onLeft(answer);
+            m_delayed.push_back({onLeft, room});
+            SetTimer(kRetryMs, 1, true);
+        });
+}
+
+void SessionRequests::OnTimer(unsigned /*id*/) {
+    for (Delayed& logout : std::exchange(m_delayed, {}))
+        SendLogout(std::move(logout.onLeft), std::move(logout.room));
 }
 
 }  // namespace VUMO::ROOM
