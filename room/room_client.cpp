@@ -56,8 +56,10 @@ void VumoRoomClient::Send(RoomRequest request, AnswerHandler handler) {
     if (center) {
         // Runs on "hc", once for every try: each sends the same bytes to the same addresses.
         const auto builder = [urls = m_setting.GetBaseUrls(), path = std::string(request.path),
-                              body, userAgent = BuildRoomUserAgent(m_setting)](
+                              body, userAgent = BuildRoomUserAgent(m_setting),
+                              ignoresLimit = request.ignoresLimit](
                                  int, const BASE::HttpClientPtr& client) {
+            client->ignoresLimit = ignoresLimit;
             return HttpUploadMultiUrl(client, urls, path, body, true, userAgent);
         };
         // Runs on "mt", which need not be the room task.

@@ -27,6 +27,7 @@ struct RoomRequest {
     const char* staleText = nullptr;       // given: only the latest request of its name is answered
     bool wantsStale = false;               // the others are answered too
     bool hidesAnswer = false;              // from the log: others' messages are in it
+    bool ignoresLimit = false;             // of requests a minute
     std::optional<uint32_t> seq;           // of the body; without it the next request number
     std::shared_ptr<const RoomInfo> room;  // in place of the one that SetRoomInfo() gave
 };

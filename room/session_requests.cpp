@@ -93,17 +93,9 @@ void SessionRequests::SendLogout(AnswerHandler onLeft, std::shared_ptr<const Roo
          .members = {ConfigList(*room)},
          .msgs = {{"RoomId", session.roomID}, {"RoomRole", uint32_t(session.role)}},
          .uploadStatistics = true,
+         .ignoresLimit = true,
          .room = room},
-        [this, onLeft = std::move(onLeft), room](RoomAnswer& answer) {
-            if (answer.result != kRoomTooManyRequests) return onLeft(answer);
-            m_delayed.push_back({onLeft, room});
-            SetTimer(kRetryMs, 1, true);
-        });
-}
-
-void SessionRequests::OnTimer(unsigned /*id*/) {
-    for (Delayed& logout : std::exchange(m_delayed, {}))
-        SendLogout(std::move(logout.onLeft), std::move(logout.room));
+        std::move(onLeft));
 }
 
 }  // namespace VUMO::ROOM

@@ -2,19 +2,16 @@
 //
 // Only the answer to a login names the session that it opens. So the logout of a login under way
 // waits for it, and a login that nobody wants any more is followed by a logout too: else the
-// service would list the user until it gives him up. One for which there were too many requests
-// within a minute is sent again later. Only on the room task.
+// service would list the user until it gives him up. Only on the room task.
 #pragma once
 
 #include <memory>
-#include <vector>
 
-#include "base/timer.h"
 #include "room/room_feature.h"
 
 namespace VUMO::ROOM {
 
-class SessionRequests final : public CVUMOTimer {
+class SessionRequests {
 public:
     explicit SessionRequests(RoomContext& room) : m_room(room) {}
 
@@ -24,19 +21,11 @@ public:
     // Nobody wants the login under way any more. False: there is none.
     bool GiveUpLogin();
 
-    void OnTimer(unsigned id) override;
-
 private:
-    static constexpr unsigned kRetryMs = 5000;
-
     struct OpenLogin {
         std::shared_ptr<RoomInfo> room;  // with the session before, if there is one
         AnswerHandler onAnswer;
         AnswerHandler onLeft;  // given: nobody wants it any more
-    };
-    struct Delayed {
-        AnswerHandler onLeft;
-        std::shared_ptr<const RoomInfo> room;
     };
 
     void OnLoginAnswer(const std::shared_ptr<OpenLogin>& login, RoomAnswer& answer);
@@ -46,7 +35,6 @@ private:
 
     RoomContext& m_room;
     std::shared_ptr<OpenLogin> m_login;
-    std::vector<Delayed> m_delayed;  // no more than there were logins
 };
 
 }  // namespace VUMO::ROOM

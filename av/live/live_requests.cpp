@@ -98,6 +98,7 @@ int LiveRequests::Start(const char* path, std::vector<Member> members, const cha
             TV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::%s] appID is 0", OperationName(path));
             return false;
         }
+        client->ignoresLimit = std::string_view(path) == "/anchor/logout";
         rapidjson::Document document(rapidjson::kObjectType);
         AddReqCommonFields(document, session.c_str(), uint32_t(seq));
         for (const Member& member : members) AddTo(document, member);

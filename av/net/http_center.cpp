@@ -165,7 +165,7 @@ void CVumoHttpCenter::LaunchTry(RequestInfo request) {
     const bool ok = request.builder && request.builder(request.seq, request.client);
     const std::string url = request.client->GetEffectiveUrl();
     const auto threshold = FrequencyThresholdGetter.Get();
-    const bool controlled = request.retryCount == 0 &&
+    const bool controlled = request.retryCount == 0 && !request.client->ignoresLimit &&
                             m_frequency.ShouldControl(
                                 url, threshold ? threshold() : kDefaultThreshold, vumo_steady_ms());
     if (controlled || !ok) {

@@ -75,6 +75,10 @@ public:
     Progress onProgress;
     void EnableProgress(bool on) { Set(CURLOPT_NOPROGRESS, long{!on}); }
 
+    // Sent also when its path was asked for too often. For requests that end something on the
+    // service: held back, they would leave it there.
+    bool ignoresLimit = false;
+
     // Which try this is, and which address of the list it takes.
     int retryCount = 0;
     int lineIndex = 0;

@@ -56,6 +56,24 @@ TEST(Room, TellsStreamsAndUsersFromLoginToLogout) {
     EXPECT_TRUE(fixture.service.push.WaitFor(PushServer::kLogout, 1));
 }
 
+// Held back by the limit of requests a minute, it would leave the user in the room.
+TEST(Room, ALogoutIsSentHoweverManyThereWere) {
+    RoomFixture fixture;
+    std::atomic<int> limit{0};  // none
+    BASE::GetHttpCenter()->FrequencyThresholdGetter = [&] { return int(limit); };
+    TestRoom me;
+    for (int i = 0; i < 3; ++i) {
+        limit = 0;
+        me.Login("r");
+        me.recorder.Until("login 0 r");
+        limit = 1;
+        me.room->LogoutRoom();
+        me.recorder.Until("logout 0 r");
+    }
+    EXPECT_THAT(fixture.service.room.Users("r"), IsEmpty());
+    BASE::GetHttpCenter()->FrequencyThresholdGetter = nullptr;
+}
+
 TEST(Room, LoginFailsWithTheReason) {
     const auto answer = [](const char* body, int status = 200) {
         return standin::Answer{.status = status, .body = body};
