@@ -65,6 +65,7 @@ std::vector<VumoRoomMessage> MakeRoomMessageArray(const std::vector<RoomMessage>
 void RoomMessages::Reset() {
     KillTimer(kAllTimers);
     m_pull = {};
+    m_joinedMs = 0;
     m_delivered.clear();
     m_lastID = 0;
     m_ownIDs.clear();
@@ -201,10 +202,29 @@ void RoomMessages::StartPull(int from) {
     PullPage();
 }
 
+void RoomMessages::StartPullOfNewest() {
+    m_pull = {.isRunning = true, .isOfNewest = true};
+    PullPage();
+}
+
+// Nobody may say anything for a long time now, so that the next push would show the gap too late.
+void RoomMessages::OnReady() {
+    if (m_pull.isRunning) return PullPage();
+    if (m_joinedMs == 0) {
+        // Messages may have their time in whole seconds.
+        m_joinedMs = m_room.nowMs() + uint64_t(m_room.info.session.serverClockOffsetMs);
+        m_joinedMs -= m_joinedMs % 1000;
+    } else if (m_lastID != 0) {
+        StartPull(m_lastID);  // which is there, so that the page isn't empty
+    } else {
+        StartPullOfNewest();
+    }
+}
+
 void RoomMessages::PullPage() {
     if (!m_pull.isRunning || m_pull.isAsked || !m_room.IsLoggedIn()) return;
     m_pull.isAsked = true;
-    m_room.Ask(MakePull(kPriorityDefault, true, m_pull.next, kPageSize),
+    m_room.Ask(MakePull(kPriorityDefault, !m_pull.isOfNewest, m_pull.next, kPageSize),
                [this](const RoomAnswer& answer) { OnPage(answer); });
 }
 
@@ -224,7 +244,14 @@ void RoomMessages::OnPage(const RoomAnswer& answer) {
     }
     m_pull.failures = 0;
     Messages messages = ReadMessages(contents["msg_data"], kMaxPulledUserID, std::string::npos);
-    const int current = contents["ret_msg_id"].GetInt();
+    int current = contents["ret_msg_id"].GetInt();
+    if (std::exchange(m_pull.isOfNewest, false)) {
+        for (const RoomMessage& message : messages)
+            if (message.sendTime < m_joinedMs)
+                m_delivered.insert(message.messageID);  // never to be
+        std::reverse(messages.begin(), messages.end());
+        current = contents["server_msg_id"].GetInt();
+    }
     m_pull.newest = std::max(m_pull.newest, contents["server_msg_id"].GetInt());
     // Pages that don't advance would go on for ever.
     if (current < m_pull.newest && current >= m_pull.next) {

@@ -2,7 +2,7 @@
 //
 // When more was sent than the service pushes, it says only up to where there are messages. They are
 // then pulled page by page, one page at a time. So are those that were pushed while the connection
-// was down: the numbers of the next push show the gap.
+// was down: once it is back, and where the numbers of a push show a gap.
 #pragma once
 
 #include <cstdint>
@@ -36,7 +36,7 @@ public:
     void GetRoomMessage(VumoMessagePriority priority, bool ascending, int messageID, int count);
 
     bool OnPush(uint32_t command, const AV::CVumoJson& push) override;
-    void OnReady() override { PullPage(); }
+    void OnReady() override;
     void Reset() override;
     // A page that failed is asked for again.
     void OnTimer(unsigned /*id*/) override { PullPage(); }
@@ -49,6 +49,9 @@ private:
     void CountOwn(int messageID);
     void Count(int lastID, int count);
     void StartPull(int from);
+    // While no number is known: the newest page, of which those count that were sent since the
+    // login.
+    void StartPullOfNewest();
     void PullPage();
     void OnPage(const RoomAnswer& answer);
     // Without this user's and those that were delivered already.
@@ -57,10 +60,12 @@ private:
     struct Pull {
         bool isRunning = false;
         bool isAsked = false;  // for a page whose answer is to come
-        int next = 0;          // first message of the page asked for
-        int newest = 0;        // that the service has told of
-        int failures = 0;      // of this page
+        bool isOfNewest = false;
+        int next = 0;      // first message of the page asked for
+        int newest = 0;    // that the service has told of
+        int failures = 0;  // of this page
     } m_pull;
+    uint64_t m_joinedMs = 0;         // by the service's clock
     std::set<uint64_t> m_delivered;  // the newest ones
     int m_lastID = 0;                // up to here nothing is missing; 0 while unknown
     std::set<int> m_ownIDs;          // behind it

@@ -188,8 +188,8 @@ TIVORA_API extern const char* const kVumoVideoDataAuxPublishingStream;   // " "
 //
 // A request that failed on its way may have reached the service all the same: sent once more, the
 // others may hear it twice. Each kind of request may go out about 30 times a minute, what is beyond
-// is answered with kRoomTooManyRequests. From OnTempBroken to OnReconnect all are answered with
-// kRoomNotLoggedIn. ---
+// is answered with kRoomTooManyRequests. While the connection on which the service pushes is made
+// anew, all are answered with kRoomNotLoggedIn. ---
 
 // Contents have at most 512 bytes. One message in 500 ms; the others are refused.
 TIVORA_API int SendRoomMessage(VumoMessageType type, VumoMessageCategory category,
@@ -204,7 +204,8 @@ TIVORA_API int CreateConversation(const char* name, VumoUser* members, unsigned 
 TIVORA_API bool GetConversationInfo(const char* conversationID);
 TIVORA_API int SendConversationMessage(const char* conversationID, VumoMessageType type,
                                        const char* content);
-// For rooms with many users: messages of a few seconds are sent together.
+// For rooms with many users: messages of a few seconds are sent together. A member whose connection
+// is down misses them; he gets the room messages of that time later.
 TIVORA_API int SendBigRoomMessage(VumoMessageType type, VumoMessageCategory category,
                                   const char* content);
 // Only the newest message of a type counts: who missed it gets it later. At most 128 bytes of type

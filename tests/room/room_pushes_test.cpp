@@ -186,10 +186,50 @@ TEST_F(RoomPushesTest, MessagesThatWereNotPushedArePulledPageByPage) {
         page(18, 18, message(17) + "," + message(18));
         EXPECT_THAT(recorder.Take(), ElementsAre("messages r u:17"));
 
+        // Nobody says anything after the connection is back.
+        show->OnPushReconnecting();
+        show->OnPushReloginSuccess();
+        EXPECT_THAT(requests->Open(kMessages), ElementsAre(request(18)));
+        page(19, 19, message(18) + "," + message(19));
+        EXPECT_THAT(recorder.Take(),
+                    ElementsAre("state 3 102 r", "state 4 0 r", "messages r u:19"));
+
         Push(kPushRoomMessage, R"({"ret_msg_id":10,"server_msg_id":99})");
         page(10, 99, "");
         page(10, 99, "");  // would go on for ever
         EXPECT_THAT(requests->Open(kMessages), IsEmpty());
+    });
+}
+
+// As the one before, in a room where the user has heard nothing yet.
+TEST_F(RoomPushesTest, TheFirstMessagesMayComeWhileTheConnectionIsDown) {
+    const auto message = [](int id, int sentMs) {
+        return JsonText({{"id_name", "u"},
+                         {"msg_id", id},
+                         {"msg_content", std::to_string(id)},
+                         {"send_time", sentMs}});
+    };
+    Run([&] {
+        show->SetClock([] { return 1000; });
+        Login(R"("stream_seq":10,"ret_timestamp":5000)");
+        const auto comeBackTo = [&](int newest, const std::string& messages) {
+            show->OnPushReconnecting();
+            show->OnPushReloginSuccess();
+            recorder.Take();
+            requests->AnswerContents(kMessages, R"({"server_msg_id":)" + std::to_string(newest) +
+                                                    R"(,"ret_msg_id":6,"msg_data":[)" + messages +
+                                                    "]}");
+            EXPECT_THAT(requests->Open(kMessages), IsEmpty());
+        };
+        comeBackTo(0, "");
+        comeBackTo(6, message(6, 4000));
+        comeBackTo(6, message(6, 4000));
+        EXPECT_THAT(recorder.Take(), IsEmpty()) << "older than his login";
+        show->Uninit();
+        Init();
+        Login(R"("stream_seq":10,"ret_timestamp":5000)");
+        comeBackTo(8, message(8, 7000) + "," + message(7, 6000) + "," + message(6, 4000));
+        EXPECT_THAT(recorder.Take(), ElementsAre("messages r u:7 u:8"));
     });
 }
 
