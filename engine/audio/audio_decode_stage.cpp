@@ -74,7 +74,7 @@ int CAudioDecodeStage::Decode(const MediaFrame& frame) {
         if (info.sampleRate != before)
             Log("[Info] Decoder -- decode frame sample rate[%d->%d].\n", before, info.sampleRate);
     }
-    return Send(m_pcm.data(), info, std::max<int64_t>(0, pts - int64_t{info.delayMs} * 10000));
+    return Send(m_pcm.data(), info, std::max<int64_t>(0, pts - int64_t{info.delayMs} * kMs));
 }
 
 int CAudioDecodeStage::Conceal() {

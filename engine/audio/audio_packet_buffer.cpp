@@ -7,7 +7,6 @@
 namespace AVE {
 namespace {
 
-constexpr int64_t kMs = 10000;
 constexpr int64_t kVeryLate = 2000 * kMs;
 constexpr int kMaxLateInRow = 9;
 constexpr int kMaxFarInRow = 2;

@@ -34,7 +34,7 @@ public:
     // The next frame, which stays; null when it is missing.
     const MediaFrame* Peek() const;
 
-    int FrameMs() const { return int(m_frameTicks / 10000); }
+    int FrameMs() const { return int(m_frameTicks / kMs); }
     // What the buffer spans, missing frames included. Any thread.
     int GetDurationMs() const { return m_durationMs; }
 

@@ -7,6 +7,7 @@
 #include "engine/framework/engine_config.h"
 #include "engine/framework/engine_context.h"
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 
 namespace AVE {
 namespace {
@@ -172,7 +173,7 @@ std::optional<int> CJitter::Learn(const MediaFrame& frame, CAudioPacketBuffer::P
         // Refused packets don't count: a stream whose time went back would be silent until it has
         // caught up, instead of running dry and beginning anew.
         m_concealBudget = kMaxConceal;
-        networkDelay = m_estimator.Update(frame.dts / 10000, m_playedMs);
+        networkDelay = m_estimator.Update(frame.dts / kMs, m_playedMs);
     }
     m_rawTargetMs = m_estimator.RawTargetMs();
     const int targetMs = m_estimator.TargetMs();

@@ -5,30 +5,30 @@
 namespace AVE {
 namespace {
 
-constexpr int kMs = 256;
-constexpr int kLongTarget = 150 * kMs;
+constexpr int kScale = 256;
+constexpr int kLongTarget = 150 * kScale;
 
 }  // namespace
 
 void CPlayoutLevelController::Restart(bool ultraLowLatency) {
     m_ultraLowLatency = ultraLowLatency;
-    m_smoothed = 20 * kMs;
+    m_smoothed = 20 * kScale;
     m_last = PlayoutDecision::InRange;
     m_hold = false;
 }
 
 void CPlayoutLevelController::SetTarget(int ms) {
-    m_target = ms * kMs;
-    m_upper = (ms + (m_ultraLowLatency ? 20 : 40)) * kMs;
-    m_lower = ms >= 150 ? ms * 192 : std::max(ms * 217, 20 * kMs);
+    m_target = ms * kScale;
+    m_upper = (ms + (m_ultraLowLatency ? 20 : 40)) * kScale;
+    m_lower = ms >= 150 ? ms * 192 : std::max(ms * 217, 20 * kScale);
 }
 
 PlayoutDecision CPlayoutLevelController::Decide(int levelMs) {
     constexpr int kKeep = 254;  // of 256
-    const int level = levelMs * kMs;
+    const int level = levelMs * kScale;
     m_smoothed = (m_smoothed * kKeep >> 8) + (256 - kKeep) * levelMs;
 
-    if (m_smoothed > 2 * m_upper && m_smoothed > 500 * kMs && level > 2 * m_target) {
+    if (m_smoothed > 2 * m_upper && m_smoothed > 500 * kScale && level > 2 * m_target) {
         m_hold = false;
         m_last = PlayoutDecision::FarTooFull;
     } else if (m_smoothed > m_upper && level > m_target) {

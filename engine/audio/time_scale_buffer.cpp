@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 
 namespace AVE {
 namespace {
@@ -61,7 +62,7 @@ void CTimeScaleBuffer::FillSilence(int ms) {
 
 int CTimeScaleBuffer::GetBufferedMs() const {
     std::lock_guard lock(m_mutex);
-    return int(DurationOf(Queued(), m_queueRate, m_queueChannels) / 10000) + m_scaledMs;
+    return int(DurationOf(Queued(), m_queueRate, m_queueChannels) / kMs) + m_scaledMs;
 }
 
 int CTimeScaleBuffer::ScalePercent(Mode mode) const {
@@ -90,7 +91,7 @@ bool CTimeScaleBuffer::TakeBlock(PcmBlock* block) {
     m_given = SamplesOf(20, m_rate, m_channels);
     if (m_scaled.size() < m_given) m_scaled.resize(m_given);
     const int64_t left = DurationOf(m_scaled.size() - m_given, m_rate, m_channels);
-    m_scaledMs = int(left / 10000);
+    m_scaledMs = int(left / kMs);
     *block = {.samples = {m_scaled.data(), m_given},
               .sampleRate = m_rate,
               .channels = m_channels,

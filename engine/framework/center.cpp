@@ -7,13 +7,13 @@
 
 #include "engine/framework/engine_context.h"
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 #include "engine/framework/tick_ms.h"
 
 namespace AVE {
 namespace {
 
-constexpr int64_t kTick = 200000;        // 20 ms
-constexpr int64_t kMillisecond = 10000;  // units of 100 ns
+constexpr int64_t kTick = 200000;  // 20 ms
 
 }  // namespace
 
@@ -146,9 +146,9 @@ int CCenter::OnVideo(MediaFrame& frame) {
             // On the grid of the frame rate, and whole milliseconds for the container.
             const int64_t period = m_videoPeriod;
             const int64_t time = std::max(due / period * period, m_lastVideoTime + period);
-            frame.dts = time / kMillisecond * kMillisecond;
+            frame.dts = time / kMs * kMs;
         } else {
-            frame.dts = m_lastVideoTime + kMillisecond;
+            frame.dts = m_lastVideoTime + kMs;
         }
         frame.pts = m_lastVideoTime = frame.dts;
     }

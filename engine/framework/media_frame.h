@@ -26,6 +26,9 @@ enum FrameFlag : uint32_t {
     kFrameSideTable = 0x1000000,  // MediaFrame::sideTable is valid
 };
 
+// A millisecond in the unit of all frame times, 100 ns.
+inline constexpr int64_t kMs = 10000;
+
 // Everything that a copy takes over besides the payload.
 struct MediaFrameHeader {
     // Both in units of 100 ns. EVERY PRODUCER SETS BOTH, equal unless frames are reordered:

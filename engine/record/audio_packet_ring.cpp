@@ -8,7 +8,6 @@
 
 namespace AVE {
 namespace {
-constexpr int64_t kMs = 10000;
 constexpr int64_t kMaxLateness = 2000 * kMs;
 constexpr int kLateInRowToResync = 10;
 constexpr int kNewInRowToResync = 3;

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "base/system.h"
 #include "engine/codec/audio/aac_config.h"
 #include "engine/framework/log.h"
 #include "engine/record/silent_audio.h"
@@ -205,11 +206,12 @@ int CMuxer::PushVideoFrame(const MediaFrame& frame) {
     if (!session || frame.planes[0].length <= 0 || !HasRoom(*session)) return 0;
 
     const bool sideInfo = frame.flags & kFrameSideInfo;
-    const int64_t ts = session->time.Convert(CTsConvertor::Medium::Video, frame.dts, MonotonicMs());
+    const int64_t ts =
+        session->time.Convert(CTsConvertor::Medium::Video, frame.dts, vumo_steady_ms());
     if (sideInfo) {
         const int64_t begin = session->clock.firstTs;
         if (begin != RecordClock::kUnset)
-            session->sideInfoMs = uint32_t(std::max<int64_t>(ts - begin, 0) / 10000);
+            session->sideInfoMs = uint32_t(std::max<int64_t>(ts - begin, 0) / kMs);
     }
 
     const auto copy = Copy(frame, m_videoFormat, m_newVideoFormat);
@@ -228,9 +230,9 @@ int CMuxer::PushAudioFrame(const MediaFrame& frame) {
 
     const auto copy = Copy(frame, m_audioFormat, m_newAudioFormat);
     m_newAudioFormat = false;
-    const int64_t now = MonotonicMs();
+    const int64_t now = vumo_steady_ms();
     copy->dts = copy->pts = session->time.Convert(CTsConvertor::Medium::Audio, frame.dts, now,
-                                                  int64_t(m_audioFrameMs * 10000));
+                                                  int64_t(m_audioFrameMs * kMs));
     session->lastAudioMs = now;
     Post(session, copy, &CRecord::WriteAudio);
     return 0;
@@ -279,7 +281,7 @@ void CMuxer::FillPause() {
     const SessionPtr session = m_running;
     if (!session || !session->settings.fillSilence || m_instance == -1) return;
     const int64_t last = session->lastAudioMs;
-    const int64_t now = MonotonicMs();
+    const int64_t now = vumo_steady_ms();
     if (last == 0 || now - last < m_silencePeriodMs) return;
     session->lastAudioMs = now;
     Run(session, [&](CRecord& record) { record.FillPause(now - last, now); });

@@ -7,8 +7,10 @@
 #include <utility>
 #include <vector>
 
+#include "base/system.h"
 #include "engine/codec/audio/aac_config.h"
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 #include "engine/framework/tick_ms.h"
 #include "engine/record/metadata_file.h"
 #include "engine/record/record_names.h"
@@ -18,7 +20,6 @@
 namespace AVE {
 namespace {
 
-constexpr int64_t kMs = 10000;
 constexpr int kStatusMs = 10000;
 constexpr size_t kMaxHeldAudio = 150;
 
@@ -77,7 +78,7 @@ std::optional<RecordEnd> CRecord::Failure() const {
 }
 
 void CRecord::Begin(int64_t ts) {
-    m_shared.clock.firstWallMs = MonotonicMs();
+    m_shared.clock.firstWallMs = vumo_steady_ms();
     m_shared.clock.firstTs = ts;
 }
 
@@ -209,7 +210,7 @@ bool CRecord::SoundFillsFile(int64_t ts) {
 }
 
 bool CRecord::MayChangeFile() {
-    if (m_changes.Take(MonotonicMs())) return true;
+    if (m_changes.Take(vumo_steady_ms())) return true;
     LogError("[ERROR] Muxer -- %d the stream changes too often, stop muxer.\n",
              m_settings.instance);
     m_failure = kRecordContainerFailed;

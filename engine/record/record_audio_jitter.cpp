@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 
 namespace AVE {
 namespace {
-constexpr int64_t kMs = 10000;
 constexpr int kTickMs = 100;
 constexpr int kFramePaceMs = 20;
 constexpr int kMaxWaitMs = 2000;  // for a missing packet

@@ -1,15 +1,9 @@
 #pragma once
 
 #include <atomic>
-#include <chrono>
 #include <cstdint>
 
 namespace AVE {
-
-inline int64_t MonotonicMs() {
-    using namespace std::chrono;
-    return duration_cast<milliseconds>(steady_clock::now().time_since_epoch()).count();
-}
 
 // Where a record stands in time. Written by the muxer's thread, read by others, for whom a value
 // one frame old is good enough.

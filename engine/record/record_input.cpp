@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/system.h"
 #include "engine/codec/audio/aac_config.h"
 #include "engine/framework/log.h"
-#include "engine/record/record_clock.h"
 #include "engine/record/silent_audio.h"
 #include "engine/video/nal_units.h"
 
@@ -141,7 +141,7 @@ int CRtpParser::OnAudioPacket(MediaFrame& packet) {
     stamped.format = m_inputAudio;
     stamped.planes = packet.planes;
     if (!m_packetMode) return DeliverAudio(stamped);
-    const int64_t nowMs = MonotonicMs();
+    const int64_t nowMs = vumo_steady_ms();
     m_audioJitter.Push(stamped, nowMs);
     m_videoJitter.OnTick(nowMs);
     return 0;
@@ -273,7 +273,7 @@ int CRtpParser::OnVideoData(MediaFrame& frame) {
     const Lock lock(*this);
     if (m_packetMode) {
         if (!m_running) return 0;
-        const int64_t nowMs = MonotonicMs();
+        const int64_t nowMs = vumo_steady_ms();
         const int result = m_videoJitter.OnPacket(frame, nowMs);
         m_audioJitter.OnTick(nowMs);
         return result;
@@ -289,7 +289,7 @@ int CRtpParser::OnVideoData(MediaFrame& frame) {
     } else {
         result = OnVideoFrame(frame);
     }
-    m_audioJitter.OnTick(MonotonicMs());
+    m_audioJitter.OnTick(vumo_steady_ms());
     return result;
 }
 

@@ -8,6 +8,7 @@
 #include <chrono>
 
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 #include "engine/record/record_names.h"
 
 namespace AVE {
@@ -163,7 +164,7 @@ void CRecordOutput::CloseFile(int64_t ts, bool announce) {
     if (!m_playlist.AddSegment(m_lastPath, double(ts - m_fileBegin) / kSecond))
         Fail(errno == ENOSPC ? kRecordDiskFull : kRecordWriteFailed);
     Log("[Info] Muxer -- %d close segment [%s], [%d, %d]\n", m_settings.instance,
-        m_lastPath.c_str(), int(m_fileBegin / 10000), int(ts / 10000));
+        m_lastPath.c_str(), int(m_fileBegin / kMs), int(ts / kMs));
     if (announce) Announce(m_lastPath, m_fileBegin - m_recordBegin, ts - m_recordBegin);
     m_announceEnd = false;
 }
@@ -187,7 +188,7 @@ void CRecordOutput::RemoveUnused() const {
 void CRecordOutput::Announce(const std::string& path, int64_t begin, int64_t end) const {
     if (!m_sinks.path) return;
     const int kind = m_part == Part::Whole ? m_settings.streams : m_part == Part::Video ? 2 : 1;
-    m_sinks.path(m_settings, path, kind, uint32_t(begin / 10000), uint32_t(end / 10000));
+    m_sinks.path(m_settings, path, kind, uint32_t(begin / kMs), uint32_t(end / kMs));
 }
 
 std::optional<RecordEnd> CRecordOutput::Failure() const {

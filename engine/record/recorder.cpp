@@ -2,11 +2,11 @@
 
 #include "engine/framework/engine_config.h"
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 
 namespace AVE {
 namespace {
 
-constexpr int64_t kMs = 10000;
 constexpr int64_t kFirstVideoWait = 1500 * kMs;
 constexpr int64_t kVideoWait = 1000 * kMs;
 constexpr uint32_t kLogEvery = 20;

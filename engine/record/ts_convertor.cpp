@@ -4,11 +4,11 @@
 #include <utility>
 
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 
 namespace AVE {
 namespace {
 
-constexpr int64_t kMs = 10000;
 constexpr int64_t kMaxStepBack = 1000 * kMs;
 constexpr int64_t kMaxStepAhead = 10000 * kMs;
 constexpr int64_t kMaxMisfit = 500 * kMs;  // of a line that a medium changes to

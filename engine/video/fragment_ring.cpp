@@ -4,11 +4,11 @@
 #include <utility>
 
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 
 namespace AVE {
 namespace {
 
-constexpr int64_t kMs = 10000;
 constexpr int64_t kMaxBytes = 16 << 20;
 constexpr size_t kMaxSpare = 256;
 constexpr size_t kMaxLost = 100;

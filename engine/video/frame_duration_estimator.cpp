@@ -3,11 +3,11 @@
 #include <utility>
 
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 
 namespace AVE {
 namespace {
 
-constexpr int64_t kMs = 10000;
 constexpr int64_t kJump = 500 * kMs;
 constexpr int kLogEvery = 250;
 

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 #include "engine/video/nal_units.h"
 
 namespace AVE {
@@ -189,7 +190,7 @@ MediaFrame& CMediaSideInfoSender::InsertIntoFrame(MediaFrame& frame, bool h265) 
 
 void CMediaSideInfoSender::SendSingleFrame(int64_t timeStamp, const DataDelegate& data,
                                            const FormatDelegate& format) {
-    const int64_t ms = timeStamp / 10000;
+    const int64_t ms = timeStamp / kMs;
     if (m_lastSingleFrameMs && ms - *m_lastSingleFrameMs <= kSingleFrameIntervalMs) return;
     if (!m_lastSingleFrameMs && format) {
         MediaFormat carrier;

@@ -6,11 +6,11 @@
 #include "engine/framework/engine_config.h"
 #include "engine/framework/engine_context.h"
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 
 namespace AVE {
 namespace {
 
-constexpr int64_t kMs = 10000;
 constexpr int64_t kSecond = 1000 * kMs;
 constexpr int64_t kFirstWait = 2 * kSecond;
 constexpr int64_t kWait = 500 * kMs;

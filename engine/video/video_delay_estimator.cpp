@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 
 namespace AVE {
 namespace {
 
-constexpr int64_t kMs = 10000;
 constexpr double kFirstLateness = 50 * kMs;
 constexpr int64_t kLongestStep = 10000 * kMs;
 constexpr int64_t kPeakHolds = 5000 * kMs;

@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 
 namespace AVE {
 namespace {
 
-constexpr int64_t kMs = 10000;
 constexpr int64_t kSecond = 1000 * kMs;
 constexpr int64_t kFrame = 666666;
 constexpr int64_t kWaitForPieces = 500 * kMs;

@@ -3,10 +3,11 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "engine/framework/media_frame.h"
+
 namespace AVE {
 namespace {
 
-constexpr int64_t kMs = 10000;
 constexpr int64_t kFrame = 666666;
 constexpr int64_t kLargestStep = 4000 * kMs;  // of the time stamps
 constexpr int64_t kTooEarly = 10000 * kMs;

@@ -3,6 +3,7 @@
 #include <wels/codec_api.h>
 
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 #include "engine/video/nal_units.h"
 
 namespace AVE {
@@ -83,7 +84,7 @@ bool COpenH264Enc::EncodePicture(const YuvPicture& picture, bool forceKeyFrame, 
     in.iColorFormat = videoFormatI420;
     in.iPicWidth = m_width;
     in.iPicHeight = m_height;
-    in.uiTimeStamp = picture.time / 10000;
+    in.uiTimeStamp = picture.time / kMs;
     for (int i = 0; i < 3; ++i) {
         in.pData[i] = picture.planes[i];
         in.iStride[i] = picture.strides[i];

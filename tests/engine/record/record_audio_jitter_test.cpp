@@ -4,11 +4,12 @@
 
 #include <algorithm>
 
+#include "engine/framework/media_frame.h"
+
 namespace AVE {
 namespace {
 
 using PushResult = CAudioPacketRing::PushResult;
-constexpr int64_t kMs = 10000;
 
 MediaFrame Packet(int sequence, int64_t ms) {
     static uint8_t payload[] = {1, 2, 3};

@@ -7,6 +7,7 @@
 
 #include "engine/codec/audio/aac_config.h"
 #include "engine/framework/engine_config.h"
+#include "engine/framework/media_frame.h"
 #include "engine/video/nal_units.h"
 #include "engine/video/video_packets.h"
 
@@ -14,7 +15,6 @@ namespace AVE {
 namespace {
 
 using Bytes = std::vector<uint8_t>;
-constexpr int64_t kMs = 10000;
 
 Bytes operator+(Bytes a, const Bytes& b) {
     a.insert(a.end(), b.begin(), b.end());

@@ -5,10 +5,10 @@
 #include <array>
 #include <random>
 
+#include "engine/framework/media_frame.h"
+
 namespace AVE {
 namespace {
-
-constexpr int64_t kMs = 10000;
 
 // Audio and video of one stream, in ms.
 struct Line {

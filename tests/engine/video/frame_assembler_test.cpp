@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 #include "engine/video/video_packets.h"
 
 namespace AVE {
@@ -12,8 +13,6 @@ namespace {
 
 using Insertion = CEncodedFragRing::Insertion;
 using test::PacketFields;
-
-constexpr int64_t kMs = 10000;
 
 // What the assembler hands on, frame by frame: its payload, in capitals for a key frame.
 struct FrameAssembler : testing::Test {

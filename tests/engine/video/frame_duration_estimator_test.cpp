@@ -5,11 +5,10 @@
 #include <string>
 
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 
 namespace AVE {
 namespace {
-
-constexpr int64_t kMs = 10000;
 
 TEST(FrameDurationEstimator, FollowsTheStreamAndWarnsOfDisorderOnce) {
     static std::string log;

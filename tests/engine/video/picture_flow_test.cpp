@@ -2,10 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "engine/framework/media_frame.h"
+
 namespace AVE {
 namespace {
-
-constexpr int64_t kMs = 10000;
 
 TEST(PictureFlow, CountsStallsAndFreezes) {
     CPictureFlow flow;

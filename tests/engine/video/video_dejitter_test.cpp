@@ -8,12 +8,12 @@
 
 #include "engine/framework/engine_context.h"
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 #include "engine/video/video_packets.h"
 
 namespace AVE {
 namespace {
 
-constexpr int64_t kMs = 10000;
 constexpr int kTickMs = 20;
 
 struct VideoDeJitter : testing::Test {

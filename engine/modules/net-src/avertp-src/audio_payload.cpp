@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 #include "engine/net/byte_order.h"
 
 namespace AVE {
@@ -68,7 +69,7 @@ void CAudioPayload::OnPacket(std::span<uint8_t> packet, int64_t timeMs) {
     }
     m_header = header;
     m_silence = ReadPacketHeader(packet).sideInfo;
-    m_time = timeMs * 10000;
+    m_time = timeMs * kMs;
     m_number = header.firstFrame;
 
     auto rest = packet.subspan(kMediaHeaderSize);
@@ -128,7 +129,7 @@ bool CAudioPayload::SendFrame(std::span<uint8_t> bytes) {
     frame.voice = !m_silence;
     frame.planes[0] = {.data = bytes.data(), .length = static_cast<int32_t>(bytes.size())};
     m_pin.Send(frame);
-    m_time += int64_t{m_frameMs} * 10000;
+    m_time += int64_t{m_frameMs} * kMs;
     return true;
 }
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 #include "engine/framework/tick_ms.h"
 #include "engine/modules/net-src/avertp-src/feedback.h"
 
@@ -198,7 +199,7 @@ void CMediaReceiver::OnVideo(std::span<uint8_t> packet, bool rebuilt) {
     if (plain && !rebuilt) RequestLost(m_audio);
 
     MediaFrame frame;
-    frame.dts = frame.pts = m_mediaTime.Extend(video.timeMs) * 10000;  // the same for all pieces
+    frame.dts = frame.pts = m_mediaTime.Extend(video.timeMs) * kMs;  // the same for all pieces
     frame.flags = kFramePacket | kFrameTimed;
     frame.sequence = video.number;
     frame.planes[0] = {.data = packet.data(), .length = static_cast<int32_t>(packet.size())};

@@ -57,7 +57,7 @@ private:
     int RefuseSound(const char* line, Values... values);
     bool IsNews(const char* refusal);
     // The stream's time, which goes on from the last picture.
-    int64_t Now() const { return m_lastTime + int64_t{ElapsedMs(m_lastMs, m_clockMs())} * 10000; }
+    int64_t Now() const { return m_lastTime + int64_t{ElapsedMs(m_lastMs, m_clockMs())} * kMs; }
     void SetNow(int64_t time);
 
     uint32_t (*const m_clockMs)();

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "engine/framework/log.h"
+#include "engine/framework/media_frame.h"
 #include "engine/framework/tick_ms.h"
 #include "engine/modules/net-src/rtmp-src/parameter_sets.h"
 #include "engine/net/byte_order.h"
@@ -30,7 +31,6 @@ constexpr uint32_t kAudioFlags =
     kFrameTimed | kFrameFromSource | 0x4 | kFramePacket | kFrameTransportAudio;
 constexpr uint32_t kVideoFlags = kFrameTimed | kFrameFromSource | kFrameFormat;
 
-constexpr int kTicksPerMs = 10000;
 // Times that differ by less belong to one run of the stream, also across a wrap of their field.
 constexpr int64_t kSameRunMs = 3600 * 1000;
 constexpr int64_t kMaxAudioGapMs = 2000;
@@ -146,7 +146,7 @@ void CFlvDemuxer::OutputAudio(int soundFormat, std::span<uint8_t> tag, int64_t t
         m_audio.pin.SendCommand(ModuleCommand::kEndOfStream);
 
     MediaFrame frame;
-    frame.dts = frame.pts = timeMs * kTicksPerMs;
+    frame.dts = frame.pts = timeMs * kMs;
     frame.flags = kAudioFlags;
     frame.sequence = m_audioSequence++;
     if (aac) frame.sourceTag = reinterpret_cast<const void*>(m_plays);
@@ -268,8 +268,8 @@ int CFlvDemuxer::ConvertNalus(std::span<uint8_t> data, int64_t dtsMs, int64_t pt
 int CFlvDemuxer::OutputVideo(std::span<uint8_t> data, int64_t dtsMs, int64_t ptsMs,
                              uint32_t flags) {
     MediaFrame frame;
-    frame.dts = dtsMs * kTicksPerMs;
-    frame.pts = ptsMs * kTicksPerMs;
+    frame.dts = dtsMs * kMs;
+    frame.pts = ptsMs * kMs;
     frame.flags = kVideoFlags | flags;
     frame.format.SetVideo(m_videoCodec, 0, 0);
     frame.planes[0] = {.data = data.data(), .length = static_cast<int32_t>(data.size())};

@@ -5,12 +5,12 @@
 #include <algorithm>
 #include <random>
 
+#include "engine/framework/media_frame.h"
 #include "support/pictures.h"
 
 namespace AVE {
 namespace {
 
-constexpr int64_t kMs = 10000;
 constexpr int64_t kMixPeriod = 40 * kMs;
 
 struct Outcome {
