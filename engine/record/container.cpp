@@ -413,7 +413,7 @@ bool CContainer::PatchHead(const std::vector<HeadPatch>& patches) {
 
 int CContainer::WriteBytes(void* container, uint8_t* data, int size) {
     auto& self = *static_cast<CContainer*>(container);
-    if (self.m_continuity) self.m_continuity->Renumber({data, size_t(size)});
+    if (self.m_packetCounter) self.m_packetCounter->Renumber({data, size_t(size)});
     const auto begin = size_t(self.m_file.Position());
     if (self.m_keepsHead && begin < kMaxHead) {
         const size_t end = std::min(begin + size_t(size), kMaxHead);

@@ -9,9 +9,9 @@
 
 #include "engine/framework/data_buffer_pool.h"
 #include "engine/record/head_patch.h"
+#include "engine/record/mpegts_counter.h"
 #include "engine/record/record_file.h"
 #include "engine/record/record_types.h"
-#include "engine/record/ts_continuity.h"
 
 struct AVFormatContext;
 struct AVPacket;
@@ -45,7 +45,7 @@ public:
     ~CContainer();
 
     // For MPEG-TS that goes on after another container. The counter outlives this. Before Open.
-    void CountPacketsWith(CTsContinuity* counter) { m_continuity = counter; }
+    void CountPacketsWith(CMpegTsCounter* counter) { m_packetCounter = counter; }
 
     // Null members leave that track out. Reports why it failed.
     enum class OpenResult { Ok, ContainerFailed, HeaderFailed };
@@ -113,7 +113,7 @@ private:
     const MuxType m_type;
     const int64_t m_origin;
     CRecordFile& m_file;
-    CTsContinuity* m_continuity = nullptr;
+    CMpegTsCounter* m_packetCounter = nullptr;
     AVFormatContext* m_context = nullptr;
     AVPacket* m_packet = nullptr;
     Track m_video;

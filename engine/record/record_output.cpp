@@ -120,7 +120,7 @@ bool CRecordOutput::Begin(MuxType type, int64_t ts, int64_t recordBegin, const V
     const int64_t origin = m_isFirst || m_settings.type == MuxType::Hls ? recordBegin : ts;
     m_isFirst = false;
     auto container = std::make_unique<CContainer>(m_settings.instance, type, origin, *m_file);
-    if (m_settings.type == MuxType::Hls) container->CountPacketsWith(&m_continuity);
+    if (m_settings.type == MuxType::Hls) container->CountPacketsWith(&m_packetCounter);
     switch (container->Open(video, audio, m_settings.seconds)) {
         case CContainer::OpenResult::Ok:
             m_container = std::move(container);

@@ -69,7 +69,7 @@ private:
     std::unique_ptr<CContainer> m_container;  // writes into m_file
     CHlsPlaylist m_playlist;
     std::string m_playlistPath;
-    CTsContinuity m_continuity;
+    CMpegTsCounter m_packetCounter;
     int64_t m_sinkEnd = 0;  // behind the containers that the application holds already
     std::string m_playlistTime;
     std::string m_lastPath;

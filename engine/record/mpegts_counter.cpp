@@ -1,10 +1,10 @@
-#include "engine/record/ts_continuity.h"
+#include "engine/record/mpegts_counter.h"
 
 namespace AVE {
 
 // A packet: 0x47, 3 flags and 13 bits of stream, then a byte whose bit 4 announces payload and
 // whose low 4 bits count the packets that have some.
-void CTsContinuity::Renumber(std::span<uint8_t> bytes) {
+void CMpegTsCounter::Renumber(std::span<uint8_t> bytes) {
     constexpr int kPacket = 188;
     for (size_t i = 0; i < bytes.size();) {
         if (m_at > 3) {

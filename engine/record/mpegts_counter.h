@@ -8,7 +8,7 @@ namespace AVE {
 
 // Counts the MPEG-TS packets of each stream on through the segments of a playlist. libavformat
 // begins anew with every file, which players take for lost packets.
-class CTsContinuity {
+class CMpegTsCounter {
 public:
     // Whole packets or pieces of them, in the order in which they are written.
     void Renumber(std::span<uint8_t> bytes);
