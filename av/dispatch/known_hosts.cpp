@@ -25,13 +25,6 @@ std::vector<std::string> GetKnownIps(const std::string& host) {
     return ips;
 }
 
-std::vector<IPInfo> GetKnownLines(const std::string& url) {
-    std::vector<IPInfo> lines;
-    for (const std::string& ip : GetKnownIps(GetBaseUrl(url).str()))
-        lines.push_back({"local_dns", ip, ""});
-    return lines;
-}
-
 bool ResolveHosts(const std::vector<std::string>& hosts, Job then) {
     std::vector<std::string> unknown;
     std::copy_if(hosts.begin(), hosts.end(), std::back_inserter(unknown),

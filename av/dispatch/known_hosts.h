@@ -4,15 +4,13 @@
 #include <string>
 #include <vector>
 
-#include "av/dispatch/stream_info.h"
+#include "av/dispatch/live_stream.h"
 #include "av/settings/task_runner.h"
 
 namespace VUMO::AV {
 
 // Addresses as far as they are known.
 std::vector<std::string> GetKnownIps(const std::string& host);
-// The same for the host of a URL, as lines of the type "local_dns".
-std::vector<IPInfo> GetKnownLines(const std::string& url);
 
 // True: every host is known. Otherwise `then` runs later, on "mt", once all were looked up, found
 // or not, but after 2 s at the latest.

@@ -124,7 +124,7 @@ public:
     void Reset() override;
     void AddUrlsByResourceType(const VumoLiveStream& playInfo);
 
-    int sourceKind = 0;  // 2: a local file, 3: URLs of the application; not touched by Reset()
+    int sourceKind = kStreamSingle;  // StreamKind; not touched by Reset()
 };
 
 class PublishStreamInfo : public StreamInfo {

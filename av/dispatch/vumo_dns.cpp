@@ -137,7 +137,7 @@ std::vector<IPInfo> CVumoDNS::GetLocalDnsIPInfoOfUrl(const std::string& url) {
 
 std::vector<IPInfo> CVumoDNS::GetLocalDnsIPInfo(const std::string& host) {
     std::vector<IPInfo> lines;
-    for (const ResolvedAddress& address : GetIpOfDomain(host))
+    for (const ResolvedAddress& address : m_cache.GetKnown(host))
         lines.push_back({"local_dns", address.text, ""});
     return lines;
 }

@@ -35,7 +35,7 @@ public:
     // Addresses, best first. An unknown name may block for 2000 ms.
     HostAddresses GetIpOfDomain(const std::string& domain, bool* isFromCache = nullptr);
     void PreResolve(const std::string& domain) { m_cache.PreResolve(domain); }
-    // Address lines of a URL's host, of the type "local_dns".
+    // Address lines of a URL's host, of the type "local_dns", as far as they are known: no waiting.
     std::vector<IPInfo> GetLocalDnsIPInfoOfUrl(const std::string& url);
     std::vector<IPInfo> GetLocalDnsIPInfo(const std::string& host);
 

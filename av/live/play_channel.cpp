@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "av/dispatch/known_hosts.h"
+#include "av/dispatch/vumo_dns.h"
 #include "av/live/live_log.h"
 #include "av/net/log_url.h"
 #include "av/settings/av_signals.h"
@@ -37,7 +37,7 @@ PlayChannel::PlayChannel(int channelIndex, EngineOwner& engine, Clock clock)
       m_reports(m_info),
       m_enginePlay(engine, m_info, m_reports),
       m_watch(engine, m_info, m_reports, [this] { return Name(m_state); }) {
-    m_info.resolver = GetKnownLines;
+    m_info.resolver = [](auto& url) { return GetVumoDNS().GetLocalDnsIPInfoOfUrl(url); };
     GetAVSignals().NetTypeDidChange.connect(this, &PlayChannel::HandleNetTypeDidChange);
     SetTask(GetMainTask());
 }

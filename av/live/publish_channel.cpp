@@ -3,8 +3,8 @@
 #include <cstdio>
 #include <utility>
 
-#include "av/dispatch/known_hosts.h"
 #include "av/dispatch/url_template.h"
+#include "av/dispatch/vumo_dns.h"
 #include "av/live/live_log.h"
 #include "av/net/log_url.h"
 #include "av/settings/av_callback_center.h"
@@ -71,7 +71,7 @@ PublishChannel::PublishChannel(int channelIndex, Callbacks callbacks)
       m_info(channelIndex),
       m_addresses(m_info),
       m_retry(*this, m_callbacks.canSwitchPublishLine) {
-    m_info.resolver = GetKnownLines;
+    m_info.resolver = [](auto& url) { return GetVumoDNS().GetLocalDnsIPInfoOfUrl(url); };
 }
 
 StreamAddresses::Servers PublishChannel::GetKnownServers() const {
@@ -141,7 +141,7 @@ bool PublishChannel::LaunchLocalDnsQuery() {
     TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::LaunchLocalDnsQuery], chnIdx: %d", m_index);
     for (UrlInfo& url : m_info.lstUrlInfo) {
         if (url.resolveType != kResolveLocalDns) continue;
-        const std::vector<IPInfo> lines = GetKnownLines(url.url);
+        const std::vector<IPInfo> lines = GetVumoDNS().GetLocalDnsIPInfoOfUrl(url.url);
         if (lines.empty()) continue;
         url.AddLines(lines);
         return true;  // the others are for when this one fails
