@@ -5,7 +5,6 @@
 
 #include "engine/framework/log.h"
 #include "engine/framework/tick_ms.h"
-#include "engine/record/head_patch.h"
 #include "engine/record/silent_audio.h"
 
 extern "C" {
@@ -23,7 +22,6 @@ constexpr int kFileBuffer = 32704;
 constexpr int kSinkBuffer = 524288;
 constexpr int kFlushMs = 1000;
 constexpr uint32_t kLogEvery = 200;
-constexpr size_t kMaxHead = 16384;  // holds the list of tracks
 
 // A guessed video configuration is filled up with zeros, so that the right one fits in its place.
 constexpr size_t kRoomForConfig = 1024;
@@ -136,7 +134,8 @@ CContainer::OpenResult CContainer::Open(const VideoTrack* video, const AudioTrac
         return OpenResult::ContainerFailed;
     }
 
-    m_keepsHead = m_type == MuxType::Matroska || m_fragmentSeconds > 0;
+    if (m_type == MuxType::Matroska || m_fragmentSeconds > 0)
+        m_head.emplace(m_type, [this](const auto& patches) { return Overwrite(patches); });
 
     AVDictionary* options = nullptr;
     av_dict_set(&options, "use_editlist", "0", 0);
@@ -212,7 +211,8 @@ void CContainer::UpdateVideo(const VideoTrack& video) {
     AVCodecParameters* par = m_video.stream->codecpar;
     par->width = video.width;
     par->height = video.height;
-    if (std::exchange(m_guessedVideo, false)) m_lateVideo = video;
+    if (std::exchange(m_guessedVideo, false) && m_head)
+        m_head->SetVideo(video.config, video.width, video.height);
     if (m_video.config == video.config) return;
     Log("[Info] Muxer -- %d video config update, W:%d  H:%d.\n", m_instance, video.width,
         video.height);
@@ -238,7 +238,8 @@ bool CContainer::UpdateAudio(const AudioTrack& audio) {
     }
     Log("[Info] Muxer -- %d audio config update.\n", m_instance);
     FillAudio(par, audio);
-    if (m_guessedAudio && !sameConfig) m_wrongAudioConfig = m_audio.config;
+    if (m_guessedAudio && !sameConfig)
+        m_head->SetAacConfig(m_audio.config, config, par->ch_layout.nb_channels, par->sample_rate);
     m_guessedAudio = false;
     m_audio.config.assign(config.begin(), config.end());
     if (!IsMpegTs(m_type)) m_audio.newConfig = m_audio.config;
@@ -358,22 +359,6 @@ void CContainer::BeginFragments(int64_t time) {
     av_write_frame(m_context, nullptr);  // and this the first fragment
 }
 
-void CContainer::CorrectAudio() {
-    if (m_wrongAudioConfig.empty()) return;
-    const AVCodecParameters* par = m_audio.stream->codecpar;
-    if (PatchHead(ReplaceMp4AacConfig(m_head, m_wrongAudioConfig, m_audio.config,
-                                      par->ch_layout.nb_channels, par->sample_rate)))
-        m_wrongAudioConfig.clear();
-}
-
-void CContainer::CorrectVideo() {
-    if (!m_lateVideo) return;
-    const VideoTrack& v = *m_lateVideo;
-    m_videoCorrected = PatchHead(m_type == MuxType::Matroska
-                                     ? DescribeMatroskaVideo(m_head, v.config, v.width, v.height)
-                                     : DescribeMp4Video(m_head, v.config, v.width, v.height));
-}
-
 void CContainer::FlushSometimes() {
     const uint32_t now = GetTickMs();
     if (ElapsedMs(m_flushedAt, now) < kFlushMs) return;
@@ -382,8 +367,7 @@ void CContainer::FlushSometimes() {
         m_file.Reserve(kEndBytes + kIndexBytes * int64_t(m_video.packets + m_audio.packets));
     if (m_file.Path().empty()) return;  // the application's sink takes large blocks
     avio_flush(m_context->pb);
-    CorrectAudio();
-    if (!m_videoCorrected) CorrectVideo();
+    if (m_head) m_head->Correct();
     m_file.Flush();
 }
 
@@ -393,13 +377,10 @@ void CContainer::Close() {
     if (m_pending.frame) WritePending(m_lastDuration);
     WritePendingAudio(m_audio.stream ? m_audio.stream->codecpar->frame_size : 0);
     av_write_trailer(m_context);
-    CorrectAudio();
-    CorrectVideo();  // also again: libavformat writes the description of Matroska anew
-    if (m_keepsHead && m_video.stream && m_video.packets == 0)
-        PatchHead(m_type == MuxType::Matroska ? HideMatroskaVideo(m_head) : HideMp4Video(m_head));
+    if (m_head) m_head->Finish(m_video.stream && m_video.packets == 0);
 }
 
-bool CContainer::PatchHead(const std::vector<HeadPatch>& patches) {
+bool CContainer::Overwrite(const std::vector<HeadPatch>& patches) {
     if (patches.empty()) return false;
     AVIOContext* io = m_context->pb;
     avio_flush(io);
@@ -414,12 +395,7 @@ bool CContainer::PatchHead(const std::vector<HeadPatch>& patches) {
 int CContainer::WriteBytes(void* container, uint8_t* data, int size) {
     auto& self = *static_cast<CContainer*>(container);
     if (self.m_packetCounter) self.m_packetCounter->Renumber({data, size_t(size)});
-    const auto begin = size_t(self.m_file.Position());
-    if (self.m_keepsHead && begin < kMaxHead) {
-        const size_t end = std::min(begin + size_t(size), kMaxHead);
-        if (self.m_head.size() < end) self.m_head.resize(end);
-        std::copy_n(data, end - begin, self.m_head.begin() + std::ptrdiff_t(begin));
-    }
+    if (self.m_head) self.m_head->OnWritten(size_t(self.m_file.Position()), {data, size_t(size)});
     return self.m_file.Write(data, size_t(size)) ? size : AVERROR(EIO);
 }
 

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "engine/framework/data_buffer_pool.h"
-#include "engine/record/head_patch.h"
+#include "engine/record/file_head.h"
 #include "engine/record/mpegts_counter.h"
 #include "engine/record/record_file.h"
 #include "engine/record/record_types.h"
@@ -103,9 +103,7 @@ private:
     bool WritePendingAudio(int64_t duration);
     void BeginFragments(int64_t time);
     void FlushSometimes();
-    void CorrectAudio();
-    void CorrectVideo();
-    bool PatchHead(const std::vector<HeadPatch>& patches);
+    bool Overwrite(const std::vector<HeadPatch>& patches);
     static int WriteBytes(void* container, uint8_t* data, int size);
     static int64_t SeekBytes(void* container, int64_t offset, int whence);
 
@@ -128,13 +126,9 @@ private:
     bool m_fragmentsBegun = false;
     bool m_open = false;
     uint32_t m_flushedAt = 0;
-    std::vector<uint8_t> m_head;  // of the file, while it may need corrections
-    bool m_keepsHead = false;
-    bool m_guessedAudio = false;              // fragments announce audio that has not come yet
-    std::vector<uint8_t> m_wrongAudioConfig;  // announced, and to be replaced
-    bool m_guessedVideo = false;              // the head describes a picture that was not seen yet
-    std::optional<VideoTrack> m_lateVideo;    // what it should have described
-    bool m_videoCorrected = false;
+    std::optional<CFileHead> m_head;  // of containers whose description can be corrected
+    bool m_guessedAudio = false;      // fragments announce audio that has not come yet
+    bool m_guessedVideo = false;      // the head describes a picture that was not seen yet
 };
 
 }  // namespace AVE
