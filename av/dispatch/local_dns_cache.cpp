@@ -1,14 +1,11 @@
 #include "av/dispatch/local_dns_cache.h"
 
 #include <algorithm>
-#include <atomic>
-#include <condition_variable>
 #include <ctime>
 
 #include "av/net/net_monitor.h"
 #include "av/settings/av_context.h"
 #include "av/settings/av_setting.h"
-#include "av/settings/dns_task_pool.h"
 #include "av/settings/service_values.h"
 #include "av/settings/task_runner.h"
 #include "base/log.h"
@@ -25,16 +22,7 @@ constexpr unsigned kRefreshTimer = 0xffff0000;
 constexpr unsigned kDetectTimer = 0xffff0001;
 constexpr unsigned kRefreshMs = 180000;
 constexpr unsigned kDetectMs = 30000;
-constexpr std::chrono::milliseconds kMaxWait(2000);
-constexpr std::chrono::milliseconds kMaxWaitForBegin(500);
 constexpr size_t kMaxNames = 256;
-
-HostAddresses ResolveBySystem(const std::string& domain) {
-    ResolvedAddressList list;
-    bool isLookedUp = false;
-    if (!vumonet_getaddrinfo(domain.c_str(), list, isLookedUp)) return {};
-    return {list.entries, list.entries + list.count};
-}
 
 unsigned FamilyOf(const std::string& ip) {
     return ip.find(':') == std::string::npos ? 2 : 10;
@@ -58,36 +46,12 @@ uint16_t DetectPort(const IpLine& line) {
 
 }  // namespace
 
-// One look-up of a name. Whoever claims it runs it: the "dns-" thread that it was posted to, or a
-// waiter on such a thread, who must not wait for a job behind him in his own queue.
-struct LocalDNSCache::Lookup {
-    std::atomic<bool> isClaimed{false};
-    CVUMOTaskIO* task = nullptr;
-
-    std::mutex mutex;
-    std::condition_variable finished;
-    bool isFinished = false;
-
-    bool Wait(std::chrono::milliseconds timeout) {
-        std::unique_lock lock(mutex);
-        return finished.wait_for(lock, timeout, [this] { return isFinished; });
-    }
-    void Finish() {
-        {
-            std::lock_guard lock(mutex);
-            isFinished = true;
-        }
-        finished.notify_all();
-    }
-};
-
-LocalDNSCache::LocalDNSCache() : m_resolver(ResolveBySystem) {}
+LocalDNSCache::LocalDNSCache()
+    : m_lookups([this](const std::string& domain, const HostAddresses& answer) {
+          UpdateDnsLine(domain, answer);
+          SetLookupUseless(domain, answer.empty());
+      }) {}
 LocalDNSCache::~LocalDNSCache() = default;
-
-void LocalDNSCache::SetResolver(Resolver resolver) {
-    std::lock_guard lock(m_mutex);
-    m_resolver = std::move(resolver);
-}
 
 bool LocalDNSCache::Init() {
     // The configured domain may carry a port; names are resolved without one.
@@ -127,32 +91,18 @@ HostAddresses LocalDNSCache::DNSResolve(const std::string& domain, bool* isFromC
             if (!mustWait) answer = item->second.Answer();  // the look-up below is for the next one
         }
     }
-    const std::shared_ptr<Lookup> lookup = StartLookup(domain);
-    if (mustWait) {
+    if (!mustWait) {
+        m_lookups.Start(domain);
+    } else {
         TV_LOG(ESYSLOG_NOTICE,
                "[LocalDNSCache::DNSResolve], CACHE MISSED, domain: %s, going to DO SYNC DNS lookup",
                domain.c_str());
-        if (IsOnTask(lookup->task)) RunLookup(domain, *lookup);
-        CVUMOTaskIO* task = lookup->task;
-        const bool isFinished = lookup->Wait(kMaxWaitForBegin);
-        if (!isFinished && !lookup->isClaimed) {
-            // It waits behind another name that gets no answer.
-            GetDnsTasks().IncDNSTaskTimeoutCount(task);
-            task = GetDnsTasks().GetDNSTask();
-            PostLookup(domain, lookup, task);
-        }
-        if (isFinished || lookup->Wait(kMaxWait - kMaxWaitForBegin)) {
-            GetDnsTasks().ResetDNSTaskTimeoutCount(task);
-        } else {
-            GetDnsTasks().IncDNSTaskTimeoutCount(task);
+        if (!m_lookups.StartAndWait(domain)) {
             SetLookupUseless(domain, true);
             TV_LOG(ESYSLOG_WARNING,
                    "[LocalDNSCache::DNSResolve], DoLocalDNSResolve domain:%s timeout",
                    domain.c_str());
         }
-    }
-
-    if (mustWait) {
         std::lock_guard lock(m_mutex);
         const auto item = m_items.find(domain);
         if (item != m_items.end()) {
@@ -172,7 +122,7 @@ HostAddresses LocalDNSCache::DNSResolve(const std::string& domain, bool* isFromC
 HostAddresses LocalDNSCache::GetKnown(const std::string& domain) {
     if (domain.empty()) return {};
     if (IsLiteral(domain)) return {{domain, FamilyOf(domain)}};
-    StartLookup(domain);
+    m_lookups.Start(domain);
     std::lock_guard lock(m_mutex);
     const auto item = m_items.find(domain);
     if (item == m_items.end()) return {};
@@ -186,63 +136,13 @@ void LocalDNSCache::PreResolve(const std::string& domain) {
         TV_LOG(ESYSLOG_WARNING, "[LocalDNSCache::PreResolve] domain length is 0");
         return;
     }
-    if (!IsLiteral(domain)) StartLookup(domain);
-}
-
-std::shared_ptr<LocalDNSCache::Lookup> LocalDNSCache::StartLookup(const std::string& domain) {
-    auto lookup = std::make_shared<Lookup>();
-    {
-        std::lock_guard lock(m_mutex);
-        auto& underWay = m_lookups[domain];
-        if (underWay) return underWay;
-        underWay = lookup;
-        // Chosen under the lock: whoever finds the look-up in the table also reads its task.
-        lookup->task = GetDnsTasks().GetDNSTask();
-    }
-    PostLookup(domain, lookup, lookup->task);
-    return lookup;
-}
-
-void LocalDNSCache::PostLookup(const std::string& domain, const std::shared_ptr<Lookup>& lookup,
-                               CVUMOTaskIO* task) {
-    PostToTask([this, domain, lookup] { RunLookup(domain, *lookup); }, task);
-}
-
-void LocalDNSCache::RunLookup(const std::string& domain, Lookup& lookup) {
-    if (lookup.isClaimed.exchange(true)) return;
-    const HostAddresses answer = DoLocalDNSResolve(domain);
-    UpdateDnsLine(domain, answer);
-    SetLookupUseless(domain, answer.empty());
-    {
-        std::lock_guard lock(m_mutex);
-        m_lookups.erase(domain);
-    }
-    lookup.Finish();
+    if (!IsLiteral(domain)) m_lookups.Start(domain);
 }
 
 void LocalDNSCache::SetLookupUseless(const std::string& domain, bool isUseless) {
     std::lock_guard lock(m_mutex);
     const auto item = m_items.find(domain);
     if (item != m_items.end()) item->second.isLookupUseless = isUseless;
-}
-
-HostAddresses LocalDNSCache::DoLocalDNSResolve(const std::string& domain) {
-    HostAddresses answer;
-    // Names of a single label, as "localhost", are no public hosts.
-    const size_t dot = domain.find('.', 1);
-    if (dot != std::string::npos) {
-        Resolver resolver;
-        {
-            std::lock_guard lock(m_mutex);
-            resolver = m_resolver;
-        }
-        answer = resolver(domain);
-    }
-    TV_LOG(ESYSLOG_NOTICE, "[DoLocalDNSResolve] domain %s, iparray count %d", domain.c_str(),
-           int(answer.size()));
-    if (answer.empty())
-        TV_LOG(ESYSLOG_ERROR, "[DoLocalDNSResolve], DNS FAILED TO LOOKUP: %s", domain.c_str());
-    return answer;
 }
 
 void LocalDNSCache::UpdateDnsLine(const std::string& domain, const HostAddresses& answer) {
@@ -310,7 +210,7 @@ void LocalDNSCache::RefreshAll() {
         std::lock_guard lock(m_mutex);
         for (const auto& [domain, item] : m_items) domains.push_back(domain);
     }
-    for (const std::string& domain : domains) StartLookup(domain);
+    for (const std::string& domain : domains) m_lookups.Start(domain);
 }
 
 void LocalDNSCache::DetectUnreachableIp() {

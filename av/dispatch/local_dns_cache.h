@@ -7,28 +7,23 @@
 // configuration gives, 256 names are kept; the one that was asked for the longest ago goes first.
 #pragma once
 
-#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <map>
-#include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
+#include "av/dispatch/host_lookups.h"
 #include "av/dispatch/ip_lines.h"
 #include "av/net/net_detector.h"
 #include "base/timer.h"
-
-class CVUMOTaskIO;
 
 namespace VUMO::AV {
 
 class LocalDNSCache : private CVUMOTimer {
 public:
-    // Replaces the system's resolver in tests.
-    using Resolver = std::function<HostAddresses(const std::string& domain)>;
-
     LocalDNSCache();
     ~LocalDNSCache() override;
 
@@ -57,29 +52,21 @@ public:
     // Another network may know other addresses: keeps only the configured ones.
     void CleanCache();
 
-    void SetResolver(Resolver resolver);
+    // Replaces the system's resolver in tests.
+    void SetResolver(HostLookups::Resolver resolver) { m_lookups.SetResolver(std::move(resolver)); }
 
 private:
-    struct Lookup;
-
     void OnTimer(unsigned id) override;
     void RefreshAll();
-    // The look-up of the name that is under way, or a new one on a "dns-" thread.
-    std::shared_ptr<Lookup> StartLookup(const std::string& domain);
-    void PostLookup(const std::string& domain, const std::shared_ptr<Lookup>& lookup,
-                    CVUMOTaskIO* task);
-    void RunLookup(const std::string& domain, Lookup& lookup);
     void SetLookupUseless(const std::string& domain, bool isUseless);
-    HostAddresses DoLocalDNSResolve(const std::string& domain);
     void ForgetOldest();
     void UpdateLines(const std::string& domain, bool isBackup, const HostAddresses& answer);
     void UpdateIp(const std::string& domain, const std::string& ip,
                   const std::function<bool(IpLine&)>& change);
 
+    HostLookups m_lookups;
     std::mutex m_mutex;  // everything below; not held while resolving, probing or posting
     std::map<std::string, DnsCacheItem> m_items;
-    std::map<std::string, std::shared_ptr<Lookup>> m_lookups;  // under way
-    Resolver m_resolver;
     uint64_t m_lastDetectSeq = 0;
     uint64_t m_askCount = 0;
 };
