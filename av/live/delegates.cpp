@@ -59,5 +59,7 @@ std::vector<std::pair<std::string, int>> DNSResolve(const std::string& host, boo
 }  // namespace VUMO::PRIVATE
 
 void VumoExternalLogWithNotice(const char* text) {
-    TV_LOG(ESYSLOG_NOTICE, "[ExternalLog]: %s", text ? text : "");
+    // As a finished text: of the application's own lines none is left out for being too many.
+    const std::string line = std::string("[ExternalLog]: ") + (text ? text : "");
+    TV_LOG(ESYSLOG_NOTICE, "%s", line.c_str());
 }

@@ -71,6 +71,7 @@ protected:
 
 TEST_F(LogUploaderTest, SendsWhatWasLoggedUntilNow) {
     app.Login();
+    for (int i = 0; i < 400; ++i) VumoExternalLogWithNotice("one of many");
     VumoExternalLogWithNotice("the last line");
     EXPECT_TRUE(UploadLog());
     ASSERT_TRUE(app.service.http.WaitFor("/log/upload", 1, 10s));
