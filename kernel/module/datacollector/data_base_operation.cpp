@@ -1,9 +1,13 @@
 #include "kernel/module/datacollector/data_base_operation.h"
 
+#include <fcntl.h>
 #include <leveldb/cache.h>
 #include <leveldb/db.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
+#include <cerrno>
+#include <cstring>
 #include <mutex>
 
 #include "av/settings/log_writer.h"
@@ -69,9 +73,14 @@ bool DataBaseOperation::OpenDB(const std::string& name) {
 
 leveldb::Status DataBaseOperation::TryOpen() {
     m_db.reset();
-    // Only for its owner, like the logs: the records name URLs with all their parameters.
+    // Only for its owner, like the logs: the records name URLs with all their parameters. Nobody's
+    // link leads to another folder, which would lose its rights: this removes all but folders.
+    unlink(m_name.c_str());
     mkdir(m_name.c_str(), S_IRWXU);
-    chmod(m_name.c_str(), S_IRWXU);
+    const int folder = open(m_name.c_str(), O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    if (folder < 0) return leveldb::Status::IOError(m_name, strerror(errno));
+    fchmod(folder, S_IRWXU);
+    close(folder);
     leveldb::DB* db = nullptr;
     leveldb::Status status = leveldb::DB::Open(Options(), m_name, &db);
     if (!status.ok()) return status;

@@ -62,6 +62,18 @@ TEST_F(DataBaseTest, KeepsEveryByteAndNeedsAnOpenDatabase) {
     EXPECT_TRUE(ReadAll(db).empty());
 }
 
+TEST_F(DataBaseTest, FollowsNobodysLink) {
+    using namespace std::filesystem;
+    const std::string others = folder.Path() + "/others";
+    create_directory(others);
+    permissions(others, perms::all);
+    create_directory_symlink(others, name);
+    ASSERT_TRUE(db.OpenDB(name));
+    EXPECT_FALSE(is_symlink(name));
+    EXPECT_TRUE(is_empty(others));
+    EXPECT_EQ(status(others).permissions(), perms::all);
+}
+
 TEST_F(DataBaseTest, SurvivesAKilledProcessAndAdmitsOnlyOne) {
     int ready[2];
     ASSERT_EQ(pipe(ready), 0);
