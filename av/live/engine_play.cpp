@@ -1,9 +1,9 @@
 #include "av/live/engine_play.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "av/dispatch/url_template.h"
+#include "av/live/play_retry.h"
 #include "av/net/log_url.h"
 #include "av/settings/av_context.h"
 #include "av/settings/av_setting.h"
@@ -16,8 +16,6 @@ namespace VUMO::AV {
 namespace {
 
 constexpr char kTag[] = "PlayChannel";
-constexpr uint32_t kMaxDelayMs = 3000;
-constexpr uint32_t kRoundDelayMs = 500;  // more each time that every line has failed
 
 }  // namespace
 
@@ -128,15 +126,7 @@ void EnginePlay::Forget() {
 
 uint32_t EnginePlay::CountFailedStart() {
     if (m_stream.bHasNotifyStarted) ++m_stream.engineFailCount;
-    const uint32_t rounds = m_failedStarts++ / std::max(CountLines(), 1u);
-    return std::min(std::max(m_stream.engineFailCount * 1000, rounds * kRoundDelayMs), kMaxDelayMs);
-}
-
-// As far as they are known: a host that wasn't needed yet counts for one.
-uint32_t EnginePlay::CountLines() const {
-    size_t count = 0;
-    for (const UrlInfo& url : m_stream.lstUrlInfo) count += std::max<size_t>(url.lines.size(), 1);
-    return uint32_t(count);
+    return DelayAfterFailedStart(m_stream, m_failedStarts++);
 }
 
 }  // namespace VUMO::AV

@@ -29,7 +29,7 @@ public:
     // Also what the channel has played before, until something else or nothing is to be played.
     void StopIfRunning(const char* caller);
 
-    // How long to wait after a failed start: each line is tried at once, then the waits grow.
+    // How long to wait until the next one.
     uint32_t CountFailedStart();
     void ForgetFailedStarts() { m_stream.engineFailCount = m_failedStarts = 0; }
     // Runs the job unless the play is given up or started again meanwhile.
@@ -41,7 +41,6 @@ private:
     void SetEngineUrl(const IPInfo& line);
     bool StartLine(const char* caller, const IPInfo& line);
     bool Start(const char* caller, const char* ip);
-    uint32_t CountLines() const;
 
     EngineOwner& m_engine;
     PlayStreamInfo& m_stream;

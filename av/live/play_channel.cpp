@@ -4,6 +4,7 @@
 
 #include "av/dispatch/vumo_dns.h"
 #include "av/live/live_log.h"
+#include "av/live/play_retry.h"
 #include "av/net/log_url.h"
 #include "av/settings/av_signals.h"
 #include "base/ids.h"
@@ -17,10 +18,6 @@ namespace {
 
 constexpr char kTag[] = "PlayChannel";
 constexpr int kDeniedByServer = 105;
-constexpr uint32_t kBrokenPlayDelayMs = 100;
-constexpr uint32_t kStreamMissingDelayMs = 500;
-constexpr uint32_t kNoAddressDelayMs = 10000;
-constexpr int64_t kSearchAgainSec = 60;  // all channels may ask, and the service takes few requests
 
 const char* Name(PlayChannelState state) {
     return PlayStateName(int(state));

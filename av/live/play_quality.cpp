@@ -11,7 +11,6 @@ namespace {
 
 constexpr char kTag[] = "PlayChannel";
 constexpr double kMinBytesPerCycle = 100;
-constexpr int64_t kMaxSilenceSec = 5;
 
 // Packets that came in time count for the stream, late ones against it. None: no audio packet was
 // measured, because the stream is only recorded or has no sound.
@@ -80,12 +79,6 @@ double BreakRate::Add(int64_t nowSec, int breakCount, uint32_t cycleMs, uint32_t
     m_samples.back().rate = rate;
     if (isFull) m_samples.pop_front();
     return rate;
-}
-
-LineRetry GetLineRetryStrategy(const LineInfo& line, int64_t nowSec) {
-    if (nowSec - line.aliveTimeSec <= kMaxSilenceSec) return LineRetry::None;
-    TV_LOG(ESYSLOG_ERROR, "[GetLineRetryStrategy], maybe tcp broken");
-    return line.hasBeenViable ? LineRetry::SameLine : LineRetry::NextLine;
 }
 
 }  // namespace VUMO::AV

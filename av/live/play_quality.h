@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <deque>
 
-#include "av/dispatch/stream_info.h"
 #include "av/settings/setting_tunables.h"
 #include "engine/control/engine.h"
 #include "tivora/av_types.h"
@@ -33,10 +32,5 @@ private:
     };
     std::deque<Sample> m_samples;  // as many as cycles fit into the window
 };
-
-enum class LineRetry { None, SameLine, NextLine };
-
-// What to do about a line in a cycle without data.
-LineRetry GetLineRetryStrategy(const LineInfo& line, int64_t nowSec);
 
 }  // namespace VUMO::AV

@@ -10,8 +10,8 @@
 #include "av/dispatch/stream_info.h"
 #include "av/live/engine_owner.h"
 #include "av/live/play_meter.h"
-#include "av/live/play_quality.h"
 #include "av/live/play_reports.h"
+#include "av/live/play_retry.h"
 
 namespace VUMO::AV {
 
