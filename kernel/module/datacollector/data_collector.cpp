@@ -5,16 +5,13 @@
 
 #include <algorithm>
 #include <charconv>
-#include <ctime>
-#include <iterator>
+#include <optional>
 
 #include "av/settings/av_context.h"
 #include "av/settings/av_setting.h"
 #include "av/settings/version.h"
 #include "base/ids.h"
 #include "base/log.h"
-#include "base/names.h"
-#include "base/time_util.h"
 #include "kernel/module/datacollector/record_batch.h"
 #include "kernel/module/datacollector/report_request.h"
 
@@ -79,58 +76,11 @@ bool DataCollector::Init() {
 bool DataCollector::UnInit() {
     m_inited = false;
     PostToDc([this] { CloseDataBase(); });
-    std::lock_guard lock(m_mutex);
-    m_openTasks.clear();
+    m_openTasks.Clear();
     return true;
 }
 
-// --- Open tasks, on the reporters' threads ---
-
-void DataCollector::SetTaskStarted(uint32_t seq, std::string_view type, std::vector<TaskMsg> msgs) {
-    TaskInfo task;
-    task.seq = seq;
-    task.type = type;
-    task.startMs = GetCurrentTimeMs();
-    task.startSec = time(nullptr);
-    task.msgs = {{"OSType", GetOSName()},
-                 {"s_net_type", NetTypeName(int(GetSetting().netType.Get()))}};
-    std::move(msgs.begin(), msgs.end(), std::back_inserter(task.msgs));
-    TV_LOG(ESYSLOG_NOTICE, "[DataCollector::SetTaskStarted], seq: %u, type: %s, time: %llu", seq,
-           task.type.c_str(), static_cast<unsigned long long>(task.startMs));
-
-    std::lock_guard lock(m_mutex);
-    m_openTasks[seq] = std::move(task);
-    if (m_openTasks.size() <= kMaxOpenTasks) return;
-    const TaskInfo& oldest = m_openTasks.begin()->second;
-    TV_LOG(ESYSLOG_WARNING,
-           "[DataCollector::SetTaskStarted], task overflow, remove: seq: %u, type: %s, time: %llu",
-           oldest.seq, oldest.type.c_str(), static_cast<unsigned long long>(oldest.startMs));
-    m_openTasks.erase(m_openTasks.begin());
-}
-
-TaskInfo* DataCollector::FindTask(uint32_t seq) {
-    const auto found = m_openTasks.find(seq);
-    return found == m_openTasks.end() ? nullptr : &found->second;
-}
-
-void DataCollector::AddTaskMsgs(uint32_t seq, std::vector<TaskMsg> msgs) {
-    std::lock_guard lock(m_mutex);
-    if (TaskInfo* task = FindTask(seq))
-        std::move(msgs.begin(), msgs.end(), std::back_inserter(task->msgs));
-}
-
-void DataCollector::SetTaskEvent(uint32_t seq, std::string_view name, std::vector<TaskMsg> msgs) {
-    std::lock_guard lock(m_mutex);
-    TaskInfo* task = FindTask(seq);
-    if (!task) return;
-    task->events.push_back({std::string(name), GetCurrentTimeMs(), std::move(msgs)});
-    if (task->events.size() <= kMaxEvents) return;
-    const TaskEvent& oldest = task->events.front();
-    TV_LOG(ESYSLOG_WARNING,
-           "[DataCollector::SetTaskEvent], event overflow, remove: seq: %u, event: %s, time: %llu",
-           seq, oldest.name.c_str(), static_cast<unsigned long long>(oldest.timeMs));
-    task->events.erase(task->events.begin());
-}
+// --- Tasks, on the reporters' threads ---
 
 void DataCollector::SetTaskEvent(uint32_t seq, std::string_view name,
                                  const std::vector<std::pair<std::string, int>>& numbers,
@@ -145,27 +95,17 @@ void DataCollector::SetTaskEvent(uint32_t seq, std::string_view name,
 }
 
 void DataCollector::SetTaskFinished(uint32_t seq, int32_t error, std::string_view result) {
-    TaskInfo task;
-    {
-        std::lock_guard lock(m_mutex);
-        const auto found = m_openTasks.find(seq);
-        if (found == m_openTasks.end()) return;
-        task = std::move(found->second);
-        m_openTasks.erase(found);
-    }
-    task.endMs = GetCurrentTimeMs();
-    task.error = error;
-    task.result = result;
-    task.totalMs = task.minMs = task.maxMs = double(int64_t(task.endMs - task.startMs));
+    std::optional<TaskInfo> task = m_openTasks.Finish(seq, error, result);
+    if (!task) return;
     if (PendingCount() >= kMaxPending) {
         TV_LOG(ESYSLOG_WARNING,
                "[DataCollector::SetTaskFinished] drop task: %s, pending event list size: "
                "%u(%u, %u, %u)",
-               task.type.c_str(), unsigned(PendingCount()), m_noUserCount.load(),
+               task->type.c_str(), unsigned(PendingCount()), m_noUserCount.load(),
                m_waitingCount.load(), m_retryCount.load());
         return;
     }
-    AddFinishedTask(std::move(task));
+    AddFinishedTask(std::move(*task));
 }
 
 void DataCollector::AddFinishedTask(TaskInfo task) {

@@ -14,7 +14,6 @@
 #include <list>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -24,6 +23,7 @@
 #include "base/ref_ptr.h"
 #include "base/timer.h"
 #include "kernel/module/datacollector/data_base_operation.h"
+#include "kernel/module/datacollector/open_tasks.h"
 #include "kernel/module/datacollector/speed_logger.h"
 #include "kernel/module/datacollector/task_info.h"
 
@@ -31,8 +31,6 @@ namespace VUMO::AV {
 
 class DataCollector : private CVUMOTimer {
 public:
-    static constexpr size_t kMaxOpenTasks = 100;
-    static constexpr size_t kMaxEvents = 100;
     static constexpr size_t kMaxPending = 2048;
     static constexpr size_t kBatchSize = 10;
 
@@ -51,14 +49,20 @@ public:
     // Tasks are numbered by the reporter: NextGlobalSeq(), or the number of the HTTP request that
     // the task is about. An open task of the same number is replaced.
     //     SetTaskStarted(seq, "PlayStream", {{"hwa", false}, {"net_type", 1}});
-    void SetTaskStarted(uint32_t seq, std::string_view type, std::vector<TaskMsg> msgs = {});
+    void SetTaskStarted(uint32_t seq, std::string_view type, std::vector<TaskMsg> msgs = {}) {
+        m_openTasks.Start(seq, type, std::move(msgs));
+    }
     // These do nothing when no task of that number is open.
     void AddTaskMsg(uint32_t seq, TaskMsg msg) { AddTaskMsgs(seq, {std::move(msg)}); }
     void AddTaskMsg(uint32_t seq, std::string_view key, const auto& value) {
         AddTaskMsg(seq, TaskMsg(key, value));
     }
-    void AddTaskMsgs(uint32_t seq, std::vector<TaskMsg> msgs);
-    void SetTaskEvent(uint32_t seq, std::string_view name, std::vector<TaskMsg> msgs = {});
+    void AddTaskMsgs(uint32_t seq, std::vector<TaskMsg> msgs) {
+        m_openTasks.AddMsgs(seq, std::move(msgs));
+    }
+    void SetTaskEvent(uint32_t seq, std::string_view name, std::vector<TaskMsg> msgs = {}) {
+        m_openTasks.AddEvent(seq, name, std::move(msgs));
+    }
     // One message for each pair.
     void SetTaskEvent(uint32_t seq, std::string_view name,
                       const std::vector<std::pair<std::string, int>>& numbers,
@@ -92,7 +96,6 @@ private:
 
     void OnTimer(unsigned id) override;
     void PostToDc(std::function<void()> job);
-    TaskInfo* FindTask(uint32_t seq);
     void AddFinishedTask(TaskInfo task);
 
     // On "dc".
@@ -111,8 +114,7 @@ private:
     void UpdatePendingCounts();
     size_t PendingCount() const { return m_noUserCount + m_waitingCount + m_retryCount; }
 
-    std::mutex m_mutex;  // the open tasks
-    std::map<uint32_t, TaskInfo> m_openTasks;
+    OpenTasks m_openTasks;
 
     std::atomic<bool> m_inited{false};
     std::atomic<bool> m_uploadScheduled{false};
