@@ -10,6 +10,13 @@ extern "C" {
 
 namespace AVE {
 
+int ClampAacBitrate(int bitrate) {
+    const int clamped = std::clamp(bitrate, 10000, 192000);
+    if (clamped != bitrate)
+        LogWithLevel(1, "[Warning] enc -- CAACEncoder support bitrate[10k---192k]\n");
+    return clamped;
+}
+
 void CAACEncoder::Deleter::operator()(AVCodecContext* context) const {
     avcodec_free_context(&context);
 }
@@ -26,9 +33,7 @@ CAACEncoder::CAACEncoder(int id) : CAudioEncoder(id, kCodecAac, 44100, 1, 48000)
 CAACEncoder::~CAACEncoder() = default;
 
 int CAACEncoder::ClampBitrate(int bitrate) const {
-    const int clamped = std::clamp(bitrate, 10000, 192000);
-    if (clamped != bitrate)
-        LogWithLevel(1, "[Warning] enc -- CAACEncoder support bitrate[10k---192k]\n");
+    const int clamped = ClampAacBitrate(bitrate);
     if (m_id != kHeAac) return clamped;
     // What is enough for HE-AAC would sound dull here: 80000 for one channel of 44100 Hz, 96000 for
     // two.

@@ -11,6 +11,9 @@ struct AVPacket;
 
 namespace AVE {
 
+// To what AAC of any kind takes.
+int ClampAacBitrate(int bitrate);
+
 // AAC-LC by libavcodec, raw access units. In a build without an encoder for HE-AAC it stands in for
 // that: identifier 0 also gives AAC-LC, at a bitrate that suits it, and the configuration says so.
 class CAACEncoder : public CAudioEncoder {

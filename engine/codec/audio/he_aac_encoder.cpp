@@ -2,21 +2,10 @@
 
 #include <fdk-aac/aacenc_lib.h>
 
-#include <algorithm>
-
+#include "engine/codec/audio/aac_encoder.h"
 #include "engine/framework/log.h"
 
 namespace AVE {
-namespace {
-
-int ClampBitrate(int bitrate) {
-    const int clamped = std::clamp(bitrate, 10000, 192000);
-    if (clamped != bitrate)
-        LogWithLevel(1, "[Warning] enc -- CAACEncoder support bitrate[10k---192k]\n");
-    return clamped;
-}
-
-}  // namespace
 
 void CHeAacEncoder::Closer::operator()(AACENCODER* encoder) const {
     aacEncClose(&encoder);
@@ -28,7 +17,7 @@ CHeAacEncoder::CHeAacEncoder() : CAudioEncoder(kHeAac, kCodecAac, 44100, 1, 4800
 CHeAacEncoder::~CHeAacEncoder() = default;
 
 void CHeAacEncoder::SetBitrate(int bitrate) {
-    bitrate = ClampBitrate(bitrate);
+    bitrate = ClampAacBitrate(bitrate);
     Log("[Info] enc -- CAACEncoder set bitrate:%d---%d\n", m_bitrate, bitrate);
     m_bitrate = bitrate;
     if (m_encoder &&
@@ -44,7 +33,7 @@ bool CHeAacEncoder::Open(int sampleRate, int channels, int bitrate) {
     }
     m_channels = channels;
     m_sampleRate = sampleRate == 8000 ? 44100 : sampleRate;
-    m_bitrate = ClampBitrate(bitrate);
+    m_bitrate = ClampAacBitrate(bitrate);
 
     HANDLE_AACENCODER created = nullptr;
     if (aacEncOpen(&created, 0, UINT(channels)) != AACENC_OK) {
