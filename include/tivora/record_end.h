@@ -15,7 +15,7 @@ enum VumoRecordEndReason : int {
     kRecordHeaderFailed = 6,
     kRecordBadDescriptor = 7,
     kRecordWriteFailed = 8,
-    kRecordRefused = 9,            // another stream is recorded into the file
+    kRecordRefused = 9,            // another record writes into the file, or nothing can record
     kRecordUnknownContainer = 10,  // the path's extension names none
     kRecordEngineNotRunning = 11,
     kRecordNoFolder = 1000,
