@@ -24,7 +24,6 @@ public:
     void PopFront();
     // 0 while empty.
     int64_t Span() const { return IsEmpty() ? 0 : m_frames.back()->dts - m_frames.front()->dts; }
-    bool NeedsKeyFrame() const { return m_needsKeyFrame; }
 
 private:
     void DropToKeyFrame();

@@ -17,8 +17,6 @@ public:
     // A packet stamped `timeMs` came at `arrivalMs`. `peakFades` is set once a frame.
     void Update(int64_t timeMs, int64_t arrivalMs, bool peakFades = true);
     int TargetMs() const { return m_targetMs; }
-    float LatenessMs() const { return m_lateness; }
-    float PeakMs() const { return m_peak; }
 
 private:
     const float m_quantile;
