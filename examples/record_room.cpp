@@ -126,6 +126,7 @@ public:
             if (stream.isInRoom && !stream.isRecorded) {
                 Record(id);
                 stream.isRecorded = true;
+                stream.begin = now;
             } else if (!stream.isInRoom && stream.isRecorded) {
                 TIVORA::StopRecordSingleStream(id.c_str());
                 stream.time = Clock::time_point::max();  // until its end
@@ -143,7 +144,9 @@ private:
         bool isInRoom = false;
         bool isRecorded = false;
         std::string userName;
-        Clock::time_point time;  // when to start or stop its record, if need be
+        Clock::time_point time;   // when to start or stop its record, if need be
+        Clock::time_point begin;  // of its newest record
+        int unfit = 0;            // records in a row that no file could go on with
     };
 
     // Streams stay until their own record ends, as media are behind the room's news.
@@ -251,6 +254,10 @@ private:
         Stream& stream = m_streams[streamID];
         stream.isRecorded = false;
         stream.time = Clock::now() + (reason == 0 ? Clock::duration(0) : kPause);
+        if (reason != TIVORA::kRecordContainerFailed || !stream.isInRoom) return;
+        // A stream that changes all the time would fill the folder with files.
+        if (Clock::now() - stream.begin > kLasting) stream.unfit = 0;
+        stream.time = Clock::now() + kPause * (1 << std::min(stream.unfit++, 9));
     }
 
     const std::string m_room;
