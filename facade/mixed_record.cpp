@@ -13,12 +13,7 @@ namespace VUMO::TIVORA {
 namespace {
 
 constexpr char kTag[] = "TVImpl";
-constexpr int kMixedChannel = -1;
 constexpr int kExternalBitrate = 600000;
-
-// Live events of a play.
-constexpr int kPlayCameBack = 2;
-constexpr int kPlayBrokeOff = 5;
 
 std::string TextOrEmpty(const char* text) {
     return text ? text : "";
@@ -208,7 +203,7 @@ void MixedRecord::DoStart(const AV::MixStreamRecordConfig& config) {
     m_running = config;
     m_reported.clear();
     PlaceInputs("StartRecordMixStream", config.inputs);
-    AV::StartRecord(path, kMixedChannel, config.muxerStreamType, config.fragmentSeconds, false,
+    AV::StartRecord(path, AVE::kMixedChannel, config.muxerStreamType, config.fragmentSeconds, false,
                     config.attachMp3, config.record);
 }
 
@@ -217,7 +212,7 @@ void MixedRecord::OnStoppingAll() {
     m_ending.push_back(m_running->recordPath);
     m_running.reset();
     // First, so that it doesn't show how one stream after the other ends.
-    AV::StopRecord(kMixedChannel, false, 0);
+    AV::StopRecord(AVE::kMixedChannel, false, 0);
     Release({});
 }
 
@@ -364,8 +359,8 @@ void MixedRecord::OnPlayStarted(const PlayState& play) {
 
 void MixedRecord::OnPlayEvent(int event, const std::string& streamID) {
     PlayState* const play = m_plays.Find(streamID);
-    if (!play || (event != kPlayCameBack && event != kPlayBrokeOff)) return;
-    play->isBrokenOff = event == kPlayBrokeOff;
+    if (!play || (event != AV::kPlayCameBack && event != AV::kPlayBrokeOff)) return;
+    play->isBrokenOff = event == AV::kPlayBrokeOff;
     if (play->IsMixed()) ReportStreams();
 }
 

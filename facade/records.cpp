@@ -13,10 +13,6 @@ namespace {
 
 constexpr char kTag[] = "TVImpl";
 
-// Live events of a play.
-constexpr int kPlayCameBack = 2;
-constexpr int kPlayBrokeOff = 5;
-
 int Clamped(uint32_t value) {
     return int(std::min<uint32_t>(value, INT_MAX));
 }
@@ -183,7 +179,7 @@ void Records::OnEnd(const char* avStreamID, const char* path, int reason) {
 }
 
 void Records::OnPlayEvent(int event, const std::string& streamID) {
-    if (event != kPlayCameBack && event != kPlayBrokeOff) return;
+    if (event != AV::kPlayCameBack && event != AV::kPlayBrokeOff) return;
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [VumoTivoraImpl::OnOrbexEvent], pszStreamID = %s, event = %d",
            ShownStream(streamID.c_str()).c_str(), event);
@@ -192,7 +188,7 @@ void Records::OnPlayEvent(int event, const std::string& streamID) {
         TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::OnOrbexEvent] stream: %s, CHANNEL NOT FOUND",
                ShownStream(streamID.c_str()).c_str());
     } else if (play->IsRecorded()) {
-        m_callbacks.OnRecordEvent(play->streamID.c_str(), event == kPlayCameBack);
+        m_callbacks.OnRecordEvent(play->streamID.c_str(), event == AV::kPlayCameBack);
     }
 }
 

@@ -87,7 +87,7 @@ bool EnginePlay::StartAgain(bool currentLine) {
                        "[PlayChannel::RetryRecv], start recv, type: %s, ip: %s, port: %s, url: %s",
                        line.type.c_str(), line.ip.c_str(), line.port.c_str(),
                        LogUrl(m_stream.engineUrl).c_str());
-                m_reports.NotifyLiveEvent(PlayReports::kBeginRetry);
+                m_reports.NotifyLiveEvent(kPlayTriedAgain);
                 m_reports.AddEvent("RetryStartingEngine",
                                    {{"TryNewLine", BoolToString(!currentLine)},
                                     {"type", line.type},

@@ -261,7 +261,7 @@ void PlayChannel::HandleNetTypeDidChange(int netType) {
     m_enginePlay.Stop("PlayChannel::HandleNetTypeDidChange");
     SetPlayState(PlayChannelState::WaitingNetworkRecover);
     m_reports.AddEvent("WaitingNetworkRecover");
-    m_reports.NotifyLiveEvent(PlayReports::kTempDisconnected);
+    m_reports.NotifyLiveEvent(kPlayBrokeOff);
 }
 
 void PlayChannel::HandleEngineStart() {
@@ -416,7 +416,7 @@ void PlayChannel::HandlePlayError(const std::string& url, uint32_t veSeq, int di
                "[PlayChannel::HandlePlayError] network down, force retry current line");
         currentLine = true;
     }
-    m_reports.NotifyLiveEvent(PlayReports::kTempDisconnected);
+    m_reports.NotifyLiveEvent(kPlayBrokeOff);
     RetryRecvWithDelay(currentLine, delayMs);
 }
 
@@ -470,7 +470,7 @@ void PlayChannel::HandleDeniedStop(int error) {
     if (error == PlayDenial::kForbidden) return ForceToPlayStop(kStatePlayForbidError);
     if (error != PlayDenial::kStreamMissing) return ForceToPlayStop(kStatePlayDeniedError);
     if (!GetSetting().playLoopRetry.Get()) return ForceToPlayStop(kStatePlayStreamNotExistError);
-    m_reports.NotifyLiveEvent(PlayReports::kTempDisconnected);
+    m_reports.NotifyLiveEvent(kPlayBrokeOff);
     RetryRecvWithDelay(!IsSearchDue(), kStreamMissingDelayMs);
 }
 
@@ -561,7 +561,7 @@ void PlayChannel::OnTimer(unsigned id) {
                                        {"NoDataCount", line.failCount},
                                        {"HasNetwork", BoolToString(hasNetwork)},
                                        {"TryNewLine", BoolToString(!currentLine)}});
-    m_reports.NotifyLiveEvent(PlayReports::kTempDisconnected);
+    m_reports.NotifyLiveEvent(kPlayBrokeOff);
     if (!RetryRecv(currentLine)) EndWithError(kStateMediaServerNetworkError, "PlayQualityError");
 }
 

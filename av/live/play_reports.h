@@ -19,12 +19,6 @@ namespace VUMO::AV {
 
 class PlayReports {
 public:
-    enum LiveEvent : int {
-        kBeginRetry = 1,
-        kRetrySuccess = 2,
-        kTempDisconnected = 5,
-    };
-
     // The record belongs to the same owner and lives as long.
     explicit PlayReports(const PlayStreamInfo& play) : m_play(play) {}
 

@@ -55,7 +55,7 @@ void PlayWatch::HandleData(LineInfo& line, int64_t nowSec) {
     m_stream.isRestartAllowed = true;
     line.aliveTimeSec = nowSec;
     if (std::exchange(line.hasBeenViable, true)) return;
-    if (m_stream.bHasNotifyStarted) return m_reports.NotifyLiveEvent(PlayReports::kRetrySuccess);
+    if (m_stream.bHasNotifyStarted) return m_reports.NotifyLiveEvent(kPlayCameBack);
     TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::OnPlayQualityUpdate], %s first time play begin",
            m_stream.streamId.c_str());
     m_stream.bHasNotifyStarted = true;

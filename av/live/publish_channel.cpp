@@ -34,8 +34,6 @@ std::string MakeStatisticsID(const std::string& streamID) {
     return streamID.substr(0, streamID.find('?')) + time;
 }
 
-constexpr int kRetryBegun = 3, kRetrySucceeded = 4, kTempDisconnected = 6;  // live events
-
 // Where others can play the published stream. The texts belong to the record.
 VumoStreamInfo Describe(const VumoLiveStream& stream) {
     VumoStreamInfo info;
@@ -200,7 +198,7 @@ bool PublishChannel::IsSending() const {
 void PublishChannel::HandlePublishSuccess() {
     if (m_state != PublishChannelState::StartingEngine) return;
     SetPublishState(PublishChannelState::Started);
-    if (std::exchange(m_info.bHasNotifyStarted, true)) return NotifyLiveEvent(kRetrySucceeded);
+    if (std::exchange(m_info.bHasNotifyStarted, true)) return NotifyLiveEvent(kPublishCameBack);
     AddPublishTaskEvent("PublishBegin");
     NotifyPublishState(kStateBegin, m_request.streamID, m_request.seq);
 }
@@ -216,7 +214,7 @@ void PublishChannel::HandleNetworkLost() {
     AddPublishTaskEvent("WaitingNetworkRecover");
     ++m_info.veSeq;
     SetPublishState(PublishChannelState::WaitingNetworkRecover);
-    NotifyLiveEvent(kTempDisconnected);
+    NotifyLiveEvent(kPublishBrokeOff);
 }
 
 void PublishChannel::Resend(bool currentLine) {
@@ -227,7 +225,7 @@ void PublishChannel::Resend(bool currentLine) {
         return;
     }
     SetPublishState(PublishChannelState::StartingEngine);
-    NotifyLiveEvent(kRetryBegun);
+    NotifyLiveEvent(kPublishTriedAgain);
     TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::RetrySend] retry started");
 }
 
@@ -239,7 +237,7 @@ bool PublishChannel::CleanPublishState() {
     SetPublishState(PublishChannelState::WaitingCleanState);
     AddPublishTaskEvent("CleanPublishState");
     TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::HandlePublishError] waiting clean publish state");
-    NotifyLiveEvent(kTempDisconnected);
+    NotifyLiveEvent(kPublishBrokeOff);
     return true;
 }
 
@@ -253,7 +251,7 @@ void PublishChannel::HandleCleanPublishState(uint32_t eventSeq, uint32_t error) 
     if (error == 0) {
         AddPublishTaskEvent("StartingEngine");
         SetPublishState(PublishChannelState::StartingEngine);
-        return NotifyLiveEvent(kRetryBegun);
+        return NotifyLiveEvent(kPublishTriedAgain);
     }
     const Request request = m_request;
     VerboseLog("PublishStream BadName. Check streamID(%s) whether is Publishing",
@@ -262,7 +260,7 @@ void PublishChannel::HandleCleanPublishState(uint32_t eventSeq, uint32_t error) 
     NotifyPublishState(kStatePublishBadNameError, request.streamID, request.seq);
 }
 
-void PublishChannel::NotifyLiveEvent(int event) const {
+void PublishChannel::NotifyLiveEvent(LiveEvent event) const {
     TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::NotifyLiveEvent], chnIdx: %d, streamID: %s, type: %s",
            m_index, LogUrl(m_request.streamID).c_str(), LiveEventName(event));
     if (!m_info.bHasNotifyStarted) {

@@ -90,7 +90,7 @@ private:
     void DoPublish();
     void End(int error, const std::string& reason);
     void SetPublishState(PublishChannelState state);
-    void NotifyLiveEvent(int event) const;  // none before the publish has begun
+    void NotifyLiveEvent(LiveEvent event) const;  // none before the publish has begun
     void Reset();
 
     const int m_index;

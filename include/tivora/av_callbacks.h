@@ -86,7 +86,7 @@ public:
 
 class IVumoLiveEventCallback {
 public:
-    // 1 play retries, 2 play came back, 5 play broke off for a while, 7 video breaks.
+    // Event: a LiveEvent.
     virtual void OnOrbexEvent(int event, EventInfo* info) = 0;
 
 protected:

@@ -83,6 +83,16 @@ struct VumoMixStreamResult {
     VumoUrlList hls;
 };
 
+// What happens to a play or a publish that goes on.
+enum LiveEvent : int {
+    kPlayTriedAgain = 1,
+    kPlayCameBack = 2,
+    kPublishTriedAgain = 3,
+    kPublishCameBack = 4,
+    kPlayBrokeOff = 5,
+    kPublishBrokeOff = 6,
+};
+
 // Details of a live event as pairs of texts, for example "StreamID" and the stream's identifier.
 struct EventInfo {
     uint32_t count = 0;
