@@ -55,7 +55,7 @@ struct AudioHeader {
     uint32_t timeMs = 0;
     uint16_t number = 0;      // counts packets
     uint16_t firstFrame = 0;  // counts frames
-    uint8_t layout = 0;       // sample rate, channels and frame size, see ReadAudioLayout
+    uint8_t layout = 0;       // sample rate, channels and frame size, see CAudioPayload
 };
 
 struct VideoHeader {
