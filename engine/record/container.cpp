@@ -21,6 +21,7 @@ constexpr AVRational kRecordTimeBase{1, 10000000};
 constexpr int kFileBuffer = 32704;
 constexpr int kSinkBuffer = 524288;
 constexpr int kFlushMs = 1000;
+constexpr int kClockReferenceMs = 90;  // in MPEG-TS; 100 at most
 constexpr uint32_t kLogEvery = 200;
 
 // A guessed video configuration is filled up with zeros, so that the right one fits in its place.
@@ -147,6 +148,9 @@ CContainer::OpenResult CContainer::Open(const VideoTrack* video, const AudioTrac
     }
     // A cluster reaches the disk when it ends.
     if (m_type == MuxType::Matroska) av_dict_set_int(&options, "cluster_time_limit", kFlushMs, 0);
+    // What libavformat derives from the frames' length, where it complains on stderr that AAC of
+    // any length has none.
+    if (IsMpegTs(m_type) && !video) av_dict_set_int(&options, "pcr_period", kClockReferenceMs, 0);
     av_dict_set(&m_context->metadata, "creation_time", "now", 0);
     m_file.Reserve(kEndBytes);
     const int written = avformat_write_header(m_context, &options);

@@ -16,7 +16,8 @@ using test::TempDir;
 using test::TestRecord;
 using testing::ElementsAre;
 
-// Every container holds every frame of what it was given, and plays without a complaint.
+// Every container holds every frame of what it was given, and plays without a complaint. Nor does
+// the application's stderr get any.
 struct Case {
     const char* name;
     const char* file;
@@ -39,8 +40,10 @@ TEST_P(MuxerContainer, HoldsEveryFrame) {
     const TempDir dir;
     const std::string path = dir.File(c.file);
     TestRecord record;
+    testing::internal::CaptureStderr();
     record.Record(clip, c.type, path, c.streams, c.seconds);
     record.muxer.Stop();
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
     EXPECT_THAT(record.Events(),
                 ElementsAre(TestRecord::kAccepted, TestRecord::kBegun, kRecordEndedWell));
     EXPECT_EQ(DecodeErrors(path), "");
@@ -84,6 +87,7 @@ constexpr Case kCases[] = {
     {"FlvVideoOnly", "a.flv", MuxType::Flv, 2, 0, "libx264", "aac"},
     {"FlvAudioOnly", "a.flv", MuxType::Flv, 1, 0, "libx264", "aac"},
     {"Mp4AudioOnly", "a.mp4", MuxType::Mp4, 1, 0, "libx264", "aac"},
+    {"TsAudioOnly", "a.ts", MuxType::MpegTs, 1, 0, "libx264", "aac"},
     {"FlvMp3", "a.flv", MuxType::Flv, 3, 0, "libx264", "libmp3lame"},
     {"TsMp3", "a.ts", MuxType::MpegTs, 3, 0, "libx264", "libmp3lame"},
     {"H265Mp4", "a.mp4", MuxType::Mp4, 3, 0, "libx265", "aac"},
