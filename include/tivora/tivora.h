@@ -120,7 +120,8 @@ TIVORA_API bool StartRecordSingleStream(const char* streamID, const char* path,
                                         MuxerStreamType type, int fragmentSeconds,
                                         VumoRecordSingleStreamConfig* config);
 TIVORA_API bool StopRecordSingleStream(const char* streamID);  // and its play
-// Waits. False, and `status` stays as it is, when the stream has no record. Null: the mixed record.
+// Waits. False, and `status` stays as it is, when the stream has no record or is fed by the
+// application. Null: the mixed record.
 TIVORA_API bool GetRecordStatus(const char* streamID, VumoRecordStatus& status);
 // Waits. The time in the record of the last data that came beside the media, in ms.
 TIVORA_API unsigned int GetRecordLastMediaSideTime(const char* streamID);

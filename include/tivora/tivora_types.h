@@ -115,7 +115,8 @@ struct VumoMixStreamRecordConfig {
     bool separate = false;  // as for single streams
     int videoLayer = -1;    // VUMO::AV::VideoStreamLayer, of all inputs
     VumoImageWaterMarkConfig* waterMark = nullptr;
-    bool soundLevels = false;  // each second's volume of every input, in a file ending in ".sw"
+    // Each second's volume of every input, in a file ending in ".sw". Its seconds count pauses too.
+    bool soundLevels = false;
 };
 
 // Where a published stream can be played from.
