@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 
@@ -111,7 +112,8 @@ bool CRecordOutput::OpenFileFor(MuxType type) {
 
 bool CRecordOutput::Begin(MuxType type, int64_t ts, int64_t recordBegin, const VideoTrack* video,
                           const AudioTrack* audio) {
-    m_fileBegin = ts;
+    // Sound may begin a little before the record's first picture, and moves to its time.
+    m_fileBegin = std::max(ts, recordBegin);
     m_recordBegin = recordBegin;
     Log("[Info] Muxer -- %d open segment [%s], ts %lld\n", m_settings.instance, m_lastPath.c_str(),
         static_cast<long long>(ts));

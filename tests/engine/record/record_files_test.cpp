@@ -155,11 +155,18 @@ TEST(RecordFiles, SeparateAudio) {
     };
     for (const auto& c : cases) {
         const TempDir dir;
-        const Clip& clip = EncodeClip();
+        Clip clip = EncodeClip();
+        // Sound that comes behind the first picture may yet begin a little before it.
+        const auto picture = std::ranges::find(clip.frames, true, &Clip::Frame::isVideo);
+        std::rotate(clip.frames.begin(), picture, picture + 1);
+        const auto sound = std::ranges::find(clip.frames, false, &Clip::Frame::isVideo);
+        const int64_t late = sound->dts - clip.frames[0].dts + 10 * kMs;
+        for (Clip::Frame& frame : clip.frames) frame.dts -= frame.isVideo ? 0 : late;
         TestRecord record;
         record.Record(clip, c.type, dir.File("a.x"), kStreamBoth, c.seconds, c.mode);
         record.muxer.Stop();
         auto files = record.Files();
+        for (const auto& file : files) EXPECT_LE(file.beginMs, file.endMs) << file.path;
         std::erase_if(files, [](const auto& f) { return f.endMs != 0; });  // closed segments
         ASSERT_EQ(files.size(), 2u);
         std::ranges::sort(files, std::greater(), &TestRecord::File::kind);
