@@ -15,7 +15,8 @@ constexpr int64_t kMaxMisfit = 500 * kMs;  // of a line that a medium changes to
 constexpr int64_t kMaxPauseMs = 9000;
 constexpr int64_t kMaxEarlier = 2000 * kMs;  // by which one medium may begin before the other
 constexpr int64_t kMaxLead = 60000 * kMs;
-constexpr int64_t kUsualStep = 100 * kMs;  // from one frame to the next, at most
+constexpr int64_t kLongestFile = 6 * 3600000 * kMs;  // that may come at once
+constexpr int64_t kUsualStep = 100 * kMs;            // from one frame to the next, at most
 constexpr int64_t kShortStep = 20 * kMs;
 constexpr uint32_t kLogEvery = 200;  // a publisher may damage every frame's time
 
@@ -159,7 +160,7 @@ int64_t CTsConvertor::Follow(int64_t timeStamp, int64_t wallMs, const Track& tra
 }
 
 int64_t CTsConvertor::Jump(int64_t timeStamp, int64_t wallMs, const Track& last) {
-    const int64_t shortest = RunsAhead(wallMs) ? 0 : kShortStep;
+    const int64_t shortest = Lead(wallMs) > kMaxLead ? 0 : kShortStep;
     m_offsetBeforeJump = m_offset;
     m_offset = last.out + std::max((wallMs - last.lastWallMs) * kMs, shortest) - timeStamp;
     return m_offset;
@@ -168,13 +169,16 @@ int64_t CTsConvertor::Jump(int64_t timeStamp, int64_t wallMs, const Track& last)
 bool CTsConvertor::InLine(int64_t converted, int64_t wallMs, const Track& last,
                           int64_t maxStepBack) const {
     const int64_t step = converted - last.out;
-    const int64_t maxStepAhead = RunsAhead(wallMs) ? last.longestStep : kMaxStepAhead;
+    const int64_t lead = Lead(wallMs);
+    const int64_t maxStepAhead = lead > kLongestFile ? 0
+                                 : lead > kMaxLead   ? last.longestStep
+                                                     : kMaxStepAhead;
     return step >= -maxStepBack && step <= maxStepAhead + (wallMs - last.lastWallMs) * kMs &&
            converted >= m_begin - kMaxEarlier;
 }
 
-bool CTsConvertor::RunsAhead(int64_t wallMs) const {
-    return m_lead - Elapsed(m_lastPassed.lastWallMs, wallMs) > kMaxLead;
+int64_t CTsConvertor::Lead(int64_t wallMs) const {
+    return m_lead - Elapsed(m_lastPassed.lastWallMs, wallMs);
 }
 
 // What steps back a little is written all the same, since later pictures need it. The lead over the

@@ -29,8 +29,9 @@ public:
     // A time stamp that leaves the medium's line, by more than a second back or by more than ten
     // ahead of the clock, is a jump of the stream: the line goes on without it. So is every gap
     // once the line leads the clock by a minute, or a few bytes could make hours of record: a step
-    // of more than two frames, where their duration is known. The other medium follows when its own
-    // time jumps: what it still sends from before stays where it belongs.
+    // of more than two frames, where their duration is known. Frames without gaps may lead by 6
+    // hours. The other medium follows when its own time jumps: what it still sends from before
+    // stays where it belongs.
     int64_t Convert(Medium medium, int64_t timeStamp, int64_t wallMs, int64_t duration = 0);
 
 private:
@@ -60,7 +61,7 @@ private:
     int64_t Follow(int64_t timeStamp, int64_t wallMs, const Track& track);
     int64_t Jump(int64_t timeStamp, int64_t wallMs, const Track& last);
     bool InLine(int64_t converted, int64_t wallMs, const Track& last, int64_t maxStepBack) const;
-    bool RunsAhead(int64_t wallMs) const;
+    int64_t Lead(int64_t wallMs) const;  // of the line over the clock
     int64_t KeepRising(int64_t converted, int64_t wallMs, Track& track) const;
     int64_t StepOn(int64_t wallMs, Track& track) const;
     void Passed(int64_t converted, int64_t wallMs, Track& track);

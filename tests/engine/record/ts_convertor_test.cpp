@@ -138,6 +138,10 @@ TEST(TsConvertor, GapsDontAddUpToHours) {
     // A whole file that comes at once keeps its length.
     Line line{.duration = 40};
     for (int n = 0; n < 10000; ++n) EXPECT_EQ(line.Put(line.audio, n * 40, n / 100), n * 40);
+    // But no file lasts days.
+    int64_t last = 0;
+    for (int64_t n = 0; n < 3000000; ++n) last = line.Put(line.video, n * 100, n / 100);
+    EXPECT_LT(last, 7 * 3600 * 1000);
 }
 
 // A publisher's times are his own: picture and sound jump by hours, apart or together, and the
