@@ -281,7 +281,12 @@ bool CContainer::WriteVideo(Ref<CRefDataBuffer> frame, int64_t time, int64_t pre
     const int64_t dts = NextDts(m_video, time);
     const int64_t pts = std::max(dts, ToTicks(m_video, presentation));
     const bool key = frame->flags & kFrameKey;
-    if (first) return WritePacket(m_video, frame->Payload(), dts, pts, 0, key);
+    if (first) {
+        // Without fragments MP4 can't tell that a track begins late: the first picture shows from
+        // the begin on.
+        const int64_t early = m_type == MuxType::Mp4 && m_fragmentSeconds == 0 ? dts : 0;
+        return WritePacket(m_video, frame->Payload(), dts - early, pts - early, 0, key);
+    }
     std::vector<uint8_t> newConfig = std::exchange(m_video.newConfig, {});
     if (ToTicks(m_video, time) == last && m_sameTimes++ % kLogEvery == 0)
         Log("[WARNING] Muxer -- %d duration zero\n", m_instance);

@@ -168,6 +168,9 @@ void CRecord::BeginAudio(const MediaFrame& frame) {
 
 // Fills a gap before the frame; false for a frame whose time has already been filled.
 bool CRecord::KeepsTime(int64_t ts) {
+    // A sound file tells no times: silence has to bring what comes late in step with the pictures.
+    if (!m_audioTs && HasSeparateAudio())
+        m_audioTs = std::min(ts, m_shared.clock.firstTs - int64_t(m_audioFrameMs * kMs));
     if (m_audioTs && m_audioFrameMs > 1) {
         if (ts < *m_audioTs) return false;
         const int64_t gap = ts - *m_audioTs;

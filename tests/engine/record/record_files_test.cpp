@@ -178,6 +178,29 @@ TEST(RecordFiles, SeparateAudio) {
     }
 }
 
+// Who joins them again has them in step, though one medium came a second after the other.
+TEST(RecordFiles, SeparateFilesBeginTogether) {
+    const Clip& clip = EncodeClip();
+    const int64_t late = clip.frames[0].dts + kSecond;
+    for (const bool isVideoLate : {false, true}) {
+        const TempDir dir;
+        Clip part = clip;
+        std::erase_if(part.frames,
+                      [&](const auto& f) { return f.isVideo == isVideoLate && f.dts < late; });
+        TestRecord record;
+        record.Record(part, MuxType::Mp4, dir.File("a.mp4"), kStreamBoth, 0, 1);
+        record.muxer.Stop();
+        for (const auto& file : record.Files()) {
+            if (file.kind == kStreamVideo) {
+                EXPECT_NEAR(double(Packets(file.path, true).back().ptsMs), 4000, 100);
+            } else {
+                EXPECT_NEAR(CountFrames(file.path, "a"), clip.Count(false), 3);
+            }
+            EXPECT_EQ(test::DecodeErrors(file.path), "");
+        }
+    }
+}
+
 TEST(RecordFiles, NewCodecGoesOnInANewFile) {
     const TempDir dir;
     const Clip& h264 = EncodeClip();
