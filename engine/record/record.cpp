@@ -36,11 +36,16 @@ bool IsMpegTs(MuxType type) {
     return type == MuxType::MpegTs || type == MuxType::Hls;
 }
 
-// MPEG-TS has start codes where other containers have lengths; both are 4 bytes.
-void ToStartCodes(MediaFrame& frame) {
+// MPEG-TS has start codes where other containers have lengths; both are 4 bytes. False for a
+// damaged frame without any unit.
+bool ToStartCodes(MediaFrame& frame) {
     uint8_t* payload = frame.planes[0].data;
-    for (std::span<uint8_t> nalu : WritableNalUnits(payload, size_t(frame.planes[0].length)))
+    bool hasUnit = false;
+    for (std::span<uint8_t> nalu : WritableNalUnits(payload, size_t(frame.planes[0].length))) {
         WriteU32(nalu.data() - 4, 1);
+        hasUnit = true;
+    }
+    return hasUnit;
 }
 
 }  // namespace
@@ -104,7 +109,8 @@ void CRecord::WriteVideo(Ref<CRefDataBuffer> frame) {
     }
     if (!m_main.Container() && !OpenMain(ts)) return;
     if (key) m_main.Container()->UpdateVideo(track);
-    if (IsMpegTs(m_mainType)) ToStartCodes(*frame);
+    // libavformat would tell of each damaged frame on the application's stderr.
+    if (IsMpegTs(m_mainType) && !ToStartCodes(*frame)) return;
 
     if (m_firstVideoTs < 0) Log("[Info] Muxer -- %d first video out\n", m_settings.instance);
     if (m_firstVideoTs < 0) m_firstVideoTs = ts;

@@ -286,6 +286,7 @@ TEST(MuxerFault, DamagedFramesEndNothing) {
           std::pair("libvpx", MuxType::Matroska)}) {
         const TempDir dir;
         TestRecord record;
+        testing::internal::CaptureStderr();  // nor does anybody else get to hear of each
         record.Record({}, type, dir.File("a"));
         for (int round = 0; round < 20; ++round) {
             Clip clip = EncodeClip({.video = video}).MovedBy(round * 4 * kSecond);
@@ -298,6 +299,7 @@ TEST(MuxerFault, DamagedFramesEndNothing) {
             record.Push(clip);
         }
         record.muxer.Stop();
+        EXPECT_EQ(testing::internal::GetCapturedStderr(), "") << video;
         EXPECT_EQ(record.Events().back(), kRecordEndedWell);
     }
 }
