@@ -282,9 +282,12 @@ bool CContainer::WriteVideo(Ref<CRefDataBuffer> frame, int64_t time, int64_t pre
     const int64_t pts = std::max(dts, ToTicks(m_video, presentation));
     const bool key = frame->flags & kFrameKey;
     if (first) {
-        // Without fragments MP4 can't tell that a track begins late: the first picture shows from
-        // the begin on.
-        const int64_t early = m_type == MuxType::Mp4 && m_fragmentSeconds == 0 ? dts : 0;
+        // MP4 without fragments can't tell that a track begins late, and of a file with pictures
+        // alone programs that join it with its sound don't ask: the first one shows from the begin
+        // on.
+        const bool tellsBegin = m_type == MuxType::Mp4 ? m_fragmentSeconds > 0
+                                                       : m_audio.stream || m_type == MuxType::Hls;
+        const int64_t early = tellsBegin ? 0 : dts;
         return WritePacket(m_video, frame->Payload(), dts - early, pts - early, 0, key);
     }
     std::vector<uint8_t> newConfig = std::exchange(m_video.newConfig, {});

@@ -182,17 +182,21 @@ TEST(RecordFiles, SeparateAudio) {
 TEST(RecordFiles, SeparateFilesBeginTogether) {
     const Clip& clip = EncodeClip();
     const int64_t late = clip.frames[0].dts + kSecond;
-    for (const bool isVideoLate : {false, true}) {
+    for (const auto& [type, isVideoLate] :
+         {std::pair(MuxType::Mp4, false), std::pair(MuxType::Mp4, true),
+          std::pair(MuxType::Flv, true), std::pair(MuxType::Matroska, true)}) {
         const TempDir dir;
         Clip part = clip;
         std::erase_if(part.frames,
                       [&](const auto& f) { return f.isVideo == isVideoLate && f.dts < late; });
         TestRecord record;
-        record.Record(part, MuxType::Mp4, dir.File("a.mp4"), kStreamBoth, 0, 1);
+        record.Record(part, type, dir.File("a.x"), kStreamBoth, 0, 1);
         record.muxer.Stop();
         for (const auto& file : record.Files()) {
             if (file.kind == kStreamVideo) {
-                EXPECT_NEAR(double(Packets(file.path, true).back().ptsMs), 4000, 100);
+                const auto pictures = Packets(file.path, true);
+                EXPECT_NEAR(double(pictures.front().ptsMs), 0, 100) << file.path;
+                EXPECT_NEAR(double(pictures.back().ptsMs), 4000, 100) << file.path;
             } else {
                 EXPECT_NEAR(CountFrames(file.path, "a"), clip.Count(false), 3);
             }
