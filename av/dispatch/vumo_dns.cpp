@@ -54,8 +54,8 @@ void CVumoDNS::Start() {
     m_initData.LoadStored();
     if (session.expired()) return;  // the application has ended the SDK in its callback
     m_routeData.LoadStored();
+    m_routeData.Fetch(session);  // first: a login that waits for the other may need its names
     m_initData.Fetch(session);
-    m_routeData.Fetch(session);
     m_certData.Fetch(session);
 
     const Setting& setting = GetSetting();
