@@ -22,6 +22,9 @@ namespace {
 
 constexpr int kStatusMs = 10000;
 constexpr size_t kMaxHeldAudio = 150;
+constexpr int64_t kMaxBunch = 200 * kMs;  // of audio frames with the same time
+constexpr int64_t kMaxBehindMs = 2000;    // of sound in a stream, against its pictures
+constexpr int64_t kMaxStallMs = 60000;    // after which a connection may still go on
 
 // Segments may end this much early.
 constexpr float kVideoSlack = 0.5f;
@@ -177,14 +180,18 @@ bool CRecord::KeepsTime(int64_t ts) {
     // A sound file tells no times: silence has to bring what comes late in step with the pictures.
     if (!m_audioTs && HasSeparateAudio())
         m_audioTs = std::min(ts, m_shared.clock.firstTs - int64_t(m_audioFrameMs * kMs));
-    if (m_audioTs && m_audioFrameMs > 1) {
-        if (ts < *m_audioTs) return false;
-        const int64_t gap = ts - *m_audioTs;
-        // Half a frame less, so that the last silence doesn't fall onto the frame itself.
-        if (m_settings.fillSilence && gap > int64_t(2 * m_audioFrameMs * kMs))
-            FillSilence(gap / kMs - int64_t(m_audioFrameMs / 2));
+    if (!m_audioTs || m_audioFrameMs <= 1) {
+        m_audioTs = ts;
+        return true;
     }
-    m_audioTs = ts;
+    if (ts < m_silenceEnd) return false;
+    m_pauseMs = 0;
+    const int64_t frame = int64_t(m_audioFrameMs * kMs);
+    // Half a frame less, so that the last silence doesn't fall onto the frame itself.
+    const int64_t gap = ts - *m_audioTs;
+    if (m_settings.fillSilence && gap > 2 * frame) FillSilence((gap - frame / 2) / kMs);
+    // Publishers stamp several frames at once, and the next ones as much later: no gap.
+    m_audioTs = std::max(ts, std::min(*m_audioTs + frame, ts + kMaxBunch));
     return true;
 }
 
@@ -192,7 +199,12 @@ void CRecord::FillPause(int64_t gapMs, int64_t nowMs) {
     if (!m_audioTs) return;
     const RecordClock& clock = m_shared.clock;
     const int64_t missingMs = nowMs - clock.firstWallMs - (*m_audioTs - clock.firstTs) / kMs;
-    if (missingMs > 0) FillSilence(std::min(gapMs, missingMs));
+    m_pauseMs = std::min(m_pauseMs + gapMs, std::max<int64_t>(missingMs, 0));
+    const int64_t behindPicturesMs = (m_lastVideoTs - *m_audioTs) / kMs - kMaxBehindMs;
+    const int64_t fillMs = std::min(m_pauseMs, std::max(m_pauseMs - kMaxStallMs, behindPicturesMs));
+    if (fillMs <= 0) return;
+    FillSilence(fillMs);
+    m_pauseMs -= fillMs;
 }
 
 void CRecord::FillSilence(int64_t gapMs) {
@@ -205,6 +217,7 @@ void CRecord::FillSilence(int64_t gapMs) {
         if (!WriteAudioPacket(raw, *m_audioTs + int64_t(n * m_audioFrameMs * kMs))) return;
     }
     *m_audioTs += gapMs * kMs;
+    m_silenceEnd = *m_audioTs;
     Log("[INFO] Muxer -- %d audio fill silence %d ms\n", m_settings.instance, int(gapMs));
 }
 
@@ -316,6 +329,7 @@ void CRecord::ReportBegin() {
 void CRecord::Close() {
     // No picture came at all: what waited for one is the record.
     WriteHeldAudio();
+    if (m_pauseMs > 0) FillSilence(m_pauseMs);
     if (m_settings.writeMetadata && m_isOpen && m_begun) WriteMetadata();
     if (!m_begun && !Failure()) m_failure = kRecordFailed;
     const int64_t end = std::max(m_lastAudioTs, m_lastVideoTs);

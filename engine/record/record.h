@@ -44,6 +44,8 @@ public:
     void WriteAudio(Ref<CRefDataBuffer> frame);
     // Silence in place of audio that has not come for a while, up to the clock's time. What the
     // record is ahead of it, because a server sent much at once, belongs to the sound to come.
+    // While pictures are missing as well, the connection may only have stalled: the last minute
+    // then stays free for what it brings, until the record ends.
     void FillPause(int64_t gapMs, int64_t nowMs);
     // Completes and closes the files.
     void Close();
@@ -89,7 +91,9 @@ private:
     std::deque<Ref<CRefDataBuffer>> m_heldAudio;
     AudioTrack m_audio;
     double m_audioFrameMs = 0;
-    std::optional<int64_t> m_audioTs;  // up to here the audio line is written
+    std::optional<int64_t> m_audioTs;  // of the last frame, as if all followed without a gap
+    int64_t m_silenceEnd = 0;          // frames of before it are too late
+    int64_t m_pauseMs = 0;             // not filled yet
 
     int64_t m_firstVideoTs = -1;
     int64_t m_lastVideoTs = -1;

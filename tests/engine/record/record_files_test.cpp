@@ -435,6 +435,31 @@ TEST(RecordFiles, AudioComesBackAfterSilence) {
     EXPECT_TRUE(test::ReadFile(dir.File("a.aac")).ends_with(std::string(last.begin(), last.end())));
 }
 
+// The connection stalls for longer than sound may be missing, and then brings all that it held.
+// Frames also come with the same time, four at once.
+TEST(RecordFiles, NoSoundIsLostInAStall) {
+    const TempDir dir;
+    Clip clip = EncodeClip();
+    int sounds = 0;
+    int64_t bunch = 0;
+    for (Clip::Frame& f : clip.frames) {
+        if (f.isVideo) continue;
+        if (sounds++ % 4 == 0) bunch = f.dts;
+        f.dts = f.pts = bunch;
+    }
+    std::ranges::stable_sort(clip.frames, {}, &Clip::Frame::dts);
+    TestRecord record;
+    record.muxer.SetSilencePeriod(100);
+    record.Record({.video = clip.video, .audio = clip.audio, .frames = {}}, MuxType::Flv,
+                  dir.File("a.flv"));
+    for (size_t i = 0; i < clip.frames.size(); ++i) {
+        if (i == 20) std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+        record.Push(clip.frames[i]);
+    }
+    record.muxer.Stop();
+    EXPECT_EQ(CountFrames(dir.File("a.flv"), "a"), clip.Count(false));
+}
+
 // Servers send the last seconds at once. A pause then takes nothing from the sound that follows.
 TEST(RecordFiles, SilenceDoesNotRunAheadOfTheClock) {
     const TempDir dir;
