@@ -1,6 +1,7 @@
 #include "engine/record/ts_convertor.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "engine/framework/log.h"
@@ -40,7 +41,7 @@ int64_t UsualStep(int64_t pace) {
 }  // namespace
 
 struct CTsConvertor::Texts {
-    const char *beginsEarlier, *beginsTooEarly, *beginsTooLate, *stepsBack, *jumps, *adjusts;
+    const char *beginsEarlier, *beginsTooEarly, *beginsTooLate, *stepsBack, *jumps;
 };
 
 CTsConvertor::CTsConvertor(int instance) : m_instance(instance) {
@@ -49,15 +50,13 @@ CTsConvertor::CTsConvertor(int instance) : m_instance(instance) {
         "[Warning] Muxer -- %d first ts %lld,audio ts %lld\n",
         "[Warning] Muxer -- %d aud first ts %lld,audio ts %lld, interval %d\n",
         "[Warning] Muxer -- %d audio prev ts %lld, now %lld\n",
-        "[Warning] Muxer -- %d audio prev ts %lld, now %lld, interval %d\n",
-        "[Warning] Muxer -- %d aud ts offset adjust\n"};
+        "[Warning] Muxer -- %d audio prev ts %lld, now %lld, interval %d\n"};
     static constexpr Texts kVideo{
         "[Info] Muxer -- %d first ts %lld, video ts %lld\n",
         "[Warning] Muxer -- %d first ts %lld, video ts %lld\n",
         "[Warning] Muxer -- %d vid first ts %lld, video ts %lld, interval %d\n",
         "[Warning] Muxer -- %d vid prev ts %lld, now %lld\n",
-        "[Warning] Muxer -- %d vid prev ts %lld, now %lld, interval %d\n",
-        "[Warning] Muxer -- %d vid ts offset adjust to 20 ms\n"};
+        "[Warning] Muxer -- %d vid prev ts %lld, now %lld, interval %d\n"};
     m_audio.texts = &kAudio;
     m_video.texts = &kVideo;
 }
@@ -74,7 +73,7 @@ int64_t CTsConvertor::Convert(Medium medium, int64_t timeStamp, int64_t wallMs, 
     Track& track = medium == Medium::Audio ? m_audio : m_video;
     track.longestStep = duration > 0 ? std::min(2 * duration, kUsualStep) : kUsualStep;
     const int64_t converted = OnLine(timeStamp, wallMs, track);
-    track.out = KeepRising(converted, wallMs, track);
+    track.out = KeepRising(converted, track);
     Passed(converted, wallMs, track);
     return track.out;
 }
@@ -135,34 +134,46 @@ int64_t CTsConvertor::Join(int64_t timeStamp, int64_t wallMs, const Track& track
 }
 
 int64_t CTsConvertor::Follow(int64_t timeStamp, int64_t wallMs, const Track& track) {
-    const auto deviation = [&](int64_t offset) {
-        return Deviation(timeStamp + offset, wallMs, track.last, track.lastWallMs);
+    // Behind a pause that began in a stall the other medium knows better where the stream is.
+    const auto fits = [&](int64_t converted) {
+        return InLine(converted, wallMs, track, kMaxStepBack) ||
+               (converted >= track.out && InLine(converted, wallMs, m_lastPassed, kMaxStepBack));
     };
-    const bool stays = InLine(timeStamp + track.offset, wallMs, track, kMaxStepBack);
-    int64_t best = track.offset;
-    int64_t least = stays ? deviation(best) : kMaxMisfit;
-    // The other medium may already have brought a jump, or a single stray frame is over.
-    for (const int64_t offset : {m_offset, m_offsetBeforeJump}) {
-        if (deviation(offset) >= least || !InLine(timeStamp + offset, wallMs, track, kMaxStepBack))
-            continue;
+    const auto deviation = [&](int64_t converted) {
+        const int64_t own = Deviation(converted, wallMs, track.last, track.lastWallMs);
+        if (converted < track.out) return own;
+        return std::min(own,
+                        Deviation(converted, wallMs, m_lastPassed.last, m_lastPassed.lastWallMs));
+    };
+    // The other medium may already have brought a jump, or a single stray frame is over. Lines that
+    // were left have to fit clearly better than the newest: a pause makes room for them too.
+    std::optional<int64_t> best;
+    int64_t least = 0;
+    for (const int64_t offset : {m_offset, track.offset, m_offsetBeforeJump}) {
+        if (!fits(timeStamp + offset)) continue;
+        const int64_t misfit = deviation(timeStamp + offset);
+        if (offset != track.offset && misfit >= kMaxMisfit) continue;
+        if (best && misfit + kUsualStep >= least) continue;
         best = offset;
-        least = deviation(offset);
+        least = misfit;
     }
-    if (best == track.offset) {
-        if (stays) return best;
+    if (!best) {
         if (m_jumps++ % kLogEvery == 0)
-            Log(track.texts->jumps, m_instance, LL{track.out}, LL{timeStamp + best},
+            Log(track.texts->jumps, m_instance, LL{track.out}, LL{timeStamp + track.offset},
                 int(wallMs - track.lastWallMs));
         return Jump(timeStamp, wallMs, track);
     }
-    if (best == m_offsetBeforeJump) std::swap(m_offset, m_offsetBeforeJump);
-    return best;
+    if (*best != track.offset && *best == m_offsetBeforeJump)
+        std::swap(m_offset, m_offsetBeforeJump);
+    return *best;
 }
 
 int64_t CTsConvertor::Jump(int64_t timeStamp, int64_t wallMs, const Track& last) {
     const int64_t shortest = Lead(wallMs) > kMaxLead ? 0 : kShortStep;
     m_offsetBeforeJump = m_offset;
-    m_offset = last.out + std::max((wallMs - last.lastWallMs) * kMs, shortest) - timeStamp;
+    // A lead over the stream is for melting: the other medium may have none.
+    const int64_t from = std::max(last.last, last.out - kMaxStepBack / 2);
+    m_offset = from + std::max((wallMs - last.lastWallMs) * kMs, shortest) - timeStamp;
     return m_offset;
 }
 
@@ -182,13 +193,15 @@ int64_t CTsConvertor::Lead(int64_t wallMs) const {
 }
 
 // What steps back a little is written all the same, since later pictures need it. The lead over the
-// stream that this takes melts away again, and what comes out of order doesn't add to it.
-int64_t CTsConvertor::KeepRising(int64_t converted, int64_t wallMs, Track& track) const {
+// stream that this takes melts away again, and what comes out of order doesn't add to it. It is as
+// small as can be: most steps back are jitter, and one medium's would part it from the other.
+int64_t CTsConvertor::KeepRising(int64_t converted, Track& track) const {
     if (!track.started || (!track.leads && converted >= track.out)) return converted;
     if (!track.leads) {
         track.leads = true;
         track.newest = converted;
-        return StepOn(wallMs, track);
+        LogStepBack(track);
+        return track.out + kMs;
     }
     const int64_t advance = std::clamp<int64_t>(converted - track.newest, 0, UsualStep(track.pace));
     const int64_t next = track.out + std::max(advance - advance / 8, kMs);
@@ -197,19 +210,12 @@ int64_t CTsConvertor::KeepRising(int64_t converted, int64_t wallMs, Track& track
     return track.leads ? next : converted;
 }
 
-// The clock tells how much time has passed, unless frames come in a burst or behind a stall.
-int64_t CTsConvertor::StepOn(int64_t wallMs, Track& track) const {
-    const int64_t usual = UsualStep(track.pace);
-    const int64_t passed = std::min((wallMs - track.lastWallMs) * kMs, kUsualStep);
-    const bool isBurst = passed < usual / 2;
-    const int64_t out = track.out + (isBurst ? usual : passed);
-    if (track.repairs++ % kLogEvery == 0) {
-        Log(track.texts->stepsBack, m_instance, LL{track.out}, LL{track.newest});
-        if (isBurst) Log(track.texts->adjusts, m_instance);
-        if (&track == &m_video)
-            Log("[Info] CRecorder -- modify video ts: %lld->%lld\n", LL{track.newest}, LL{out});
-    }
-    return out;
+void CTsConvertor::LogStepBack(Track& track) const {
+    if (track.repairs++ % kLogEvery != 0) return;
+    Log(track.texts->stepsBack, m_instance, LL{track.out}, LL{track.newest});
+    if (&track == &m_video)
+        Log("[Info] CRecorder -- modify video ts: %lld->%lld\n", LL{track.newest},
+            LL{track.out + kMs});
 }
 
 void CTsConvertor::Passed(int64_t converted, int64_t wallMs, Track& track) {

@@ -62,8 +62,8 @@ private:
     int64_t Jump(int64_t timeStamp, int64_t wallMs, const Track& last);
     bool InLine(int64_t converted, int64_t wallMs, const Track& last, int64_t maxStepBack) const;
     int64_t Lead(int64_t wallMs) const;  // of the line over the clock
-    int64_t KeepRising(int64_t converted, int64_t wallMs, Track& track) const;
-    int64_t StepOn(int64_t wallMs, Track& track) const;
+    int64_t KeepRising(int64_t converted, Track& track) const;
+    void LogStepBack(Track& track) const;
     void Passed(int64_t converted, int64_t wallMs, Track& track);
 
     const int m_instance;

@@ -175,6 +175,41 @@ TEST(TsConvertor, APauseOfTheStreamStays) {
     EXPECT_EQ(line.Put(line.video, 69000, 60000), 69000) << "a burst may run ahead";
 }
 
+// Pictures stop for a while, some of them behind a stall of the connection, in a stream whose times
+// jump before, during or after that. They come back beside the sound.
+TEST(TsConvertor, MediaStayTogetherAcrossAPauseOfOne) {
+    struct {
+        const char* what;
+        int64_t pauseFrom, pauseTo, jumpAt, jumpBy, stallFrom, stallTo;
+    } cases[] = {{"long after a jump", 30000, 42000, 10000, -6800, 0, 0},
+                 {"a jump back by as much", 10000, 19000, 15000, -9010, 0, 0},
+                 {"a stall as it begins", 7000, 31000, 0, 0, 5000, 17000},
+                 {"a stall and a jump", 7000, 18000, 8000, 2340000, 5000, 11000}};
+    for (const auto& c : cases) {
+        Line line;
+        for (int64_t ms = 0; ms < 60000; ms += 40) {
+            const int64_t wall = ms >= c.stallFrom && ms < c.stallTo ? c.stallTo : ms;
+            const int64_t time = 100000 + ms + (ms >= c.jumpAt ? c.jumpBy : 0);
+            const int64_t sound = line.Put(line.audio, time, wall);
+            if (ms >= c.pauseFrom && ms < c.pauseTo) continue;
+            const int jitter = ms % 3 * 5;
+            ASSERT_NEAR(double(line.Put(line.video, time + jitter, wall)), double(sound), 60)
+                << c.what << ", at " << ms;
+        }
+    }
+}
+
+// A camera's clock that jitters moves no picture far from its sound.
+TEST(TsConvertor, JitterLeavesSoundAndPicturesTogether) {
+    Line line;
+    std::mt19937 random(1);
+    for (int64_t ms = 1000; ms < 60000; ms += 16) {
+        const int64_t sound = line.Put(line.audio, ms, ms);
+        const int64_t jitter = int64_t(random() % 90) - 45;
+        ASSERT_NEAR(double(line.Put(line.video, ms + jitter, ms)), double(sound), 100) << ms;
+    }
+}
+
 TEST(TsConvertor, AMediumMayBeginBeforeTheOther) {
     for (const auto& [earlier, expected] : {std::pair(1500, -1500), {3000, 20}}) {
         Line line;
@@ -184,16 +219,14 @@ TEST(TsConvertor, AMediumMayBeginBeforeTheOther) {
     }
 }
 
-// The clock tells by how much, unless frames come in a burst or behind a stall.
 TEST(TsConvertor, WhatStepsBackALittleStillRises) {
     const struct {
         const char* what;
         int64_t ts, wallMs, expected;  // of the frame after those of 1000 and 1023
     } cases[] = {{"in time", 1046, 1046, 1046},
                  {"same time again", 1023, 1046, 1023},
-                 {"back", 1018, 1044, 1044},
-                 {"back, in a burst", 1018, 1023, 1046},
-                 {"back after a stall", 1018, 4000, 1123}};
+                 {"back", 1018, 1044, 1024},
+                 {"back after a stall", 1018, 4000, 1024}};
     for (const auto& c : cases) {
         Line line;
         for (int64_t ms : {0, 1000, 1023}) line.Put(line.audio, ms, ms);
