@@ -204,7 +204,10 @@ int64_t CTsConvertor::KeepRising(int64_t converted, Track& track) const {
         return track.out + kMs;
     }
     const int64_t advance = std::clamp<int64_t>(converted - track.newest, 0, UsualStep(track.pace));
-    const int64_t next = track.out + std::max(advance - advance / 8, kMs);
+    // What is older than the stream's newest run has no time of its own there: had it, the medium
+    // would stay behind the one that began the run.
+    const int64_t step = converted < m_begin ? kMs : std::max(advance - advance / 8, kMs);
+    const int64_t next = track.out + step;
     track.newest = std::max(track.newest, converted);
     track.leads = next > converted;
     return track.leads ? next : converted;

@@ -199,6 +199,22 @@ TEST(TsConvertor, MediaStayTogetherAcrossAPauseOfOne) {
     }
 }
 
+// The stream begins anew with a picture, and then brings the sound of before it.
+TEST(TsConvertor, SoundIsSoonBesideThePictureThatBeganARun) {
+    Line line;
+    for (int64_t ms = 0; ms <= 10000; ms += 20) {
+        line.Put(line.video, 5000 + ms, ms);
+        line.Put(line.audio, 5000 + ms, ms);
+    }
+    line.time.Reset();
+    for (int64_t ms = 600; ms < 3000; ms += 20) {
+        const int64_t picture = line.Put(line.video, ms, 9400 + ms);
+        const int64_t sound = line.Put(line.audio, ms - 600, 9400 + ms);
+        if (ms < 1300) continue;
+        ASSERT_NEAR(double(sound), double(picture - 600), 50) << ms;
+    }
+}
+
 // A camera's clock that jitters moves no picture far from its sound.
 TEST(TsConvertor, JitterLeavesSoundAndPicturesTogether) {
     Line line;
