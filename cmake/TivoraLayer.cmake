@@ -52,8 +52,9 @@ function(tivora_tests folder)
     endif()
     add_executable(${name}_tests ${tests})
     target_include_directories(${name}_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests)
-    target_compile_definitions(${name}_tests PRIVATE
-        TIVORA_TEST_DATA="${PROJECT_SOURCE_DIR}/tests/data")
+    # Tests are half of what is compiled, and needn't be fast. Here, behind all other options.
+    set_source_files_properties(${tests} PROPERTIES
+        COMPILE_OPTIONS "-O0;$<$<BOOL:${TIVORA_SANITIZE}>:-g1>")
     target_link_libraries(${name}_tests PRIVATE ${arg_LINKS} tivora_options
         GTest::gmock GTest::gtest_main)
     gtest_discover_tests(${name}_tests TEST_PREFIX ${folder}/ DISCOVERY_MODE PRE_TEST)
