@@ -208,8 +208,8 @@ TEST_F(RecordRoom, AStopInACallbackFollowsItsStart) {
     EXPECT_TRUE(app.WaitFor("end s0 " + Path("short") + " 1"));
 }
 
-// A mixed record first ends what plays, which a callback tells of. It then began in an SDK that had
-// ended, and nobody heard of its own end.
+// A mixed record first ends what plays, and the callback that tells of it may end the SDK: the
+// record must not begin after that, and its end is told all the same.
 TEST_F(RecordRoom, AnUnInitInACallbackFollowsTheWorkThatCalled) {
     app.EnterRoom();
     app.Inside("snapshot", [] { UnInitSDK(); });
