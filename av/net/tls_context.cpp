@@ -7,6 +7,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "base/log.h"
 
@@ -15,7 +16,7 @@ namespace {
 
 constexpr char kTag[] = "HttpClient";
 
-// Calls take(certificate) for each one until it answers false; how many it took.
+// Calls take(certificate) for each one, and answers their number.
 template <typename Take>
 int ReadCertificates(std::string_view pem, Take take) {
     const std::unique_ptr<BIO, decltype(&BIO_free)> reader(
@@ -23,9 +24,8 @@ int ReadCertificates(std::string_view pem, Take take) {
     if (!reader) return 0;
     int count = 0;
     while (X509* certificate = PEM_read_bio_X509(reader.get(), nullptr, nullptr, nullptr)) {
-        const bool taken = take(certificate);
+        take(certificate);
         X509_free(certificate);
-        if (!taken) break;
         ++count;
     }
     ERR_clear_error();  // the end of the text is one, and libcurl would take it for its own
@@ -35,35 +35,43 @@ int ReadCertificates(std::string_view pem, Take take) {
 }  // namespace
 
 int CountCertificates(std::string_view pem) {
-    return ReadCertificates(pem, [](X509*) { return true; });
+    return ReadCertificates(pem, [](X509*) {});
 }
 
 int SetTrustedCerts(SSL_CTX* context, std::string_view pem) {
-    // Reading all public roots takes 30 ms, in which every other request waits: the store made last
-    // is kept. Never destroyed, since "hc" may still run while the process exits.
+    // Reading all public roots takes 30 ms, in which every other request waits: those read last are
+    // kept. Never destroyed, since "hc" may still run while the process exits.
     struct Cache {
         std::mutex mutex;
         std::string pem;
-        X509_STORE* store = nullptr;
-        int count = 0;
+        std::vector<X509*> certificates;
     };
     static Cache& cache = *new Cache;
     std::lock_guard lock(cache.mutex);
-    if (!cache.store || cache.pem != pem) {
-        X509_STORE_free(cache.store);
+    if (cache.certificates.empty() || cache.pem != pem) {
+        for (X509* certificate : cache.certificates) X509_free(certificate);
+        cache.certificates.clear();
         cache.pem = pem;
-        cache.store = X509_STORE_new();
-        X509_STORE_set_flags(cache.store, X509_V_FLAG_TRUSTED_FIRST | X509_V_FLAG_PARTIAL_CHAIN);
-        cache.count = ReadCertificates(pem, [](X509* certificate) {
-            if (X509_STORE_add_cert(cache.store, certificate) == 1) return true;
-            TV_LOG(ESYSLOG_ERROR, "[CVumoHttpClient::CURLSSLCtxCallback] error adding certificate");
-            return false;
+        ReadCertificates(pem, [](X509* certificate) {
+            X509_up_ref(certificate);
+            cache.certificates.push_back(certificate);
         });
         TV_LOG(ESYSLOG_NOTICE,
                "[CVumoHttpClient::CURLSSLCtxCallback] PEM read bio x509 return null");
     }
-    SSL_CTX_set1_cert_store(context, cache.store);
-    return cache.count;
+    // A store for each connection: libcurl adds the roots to it that one client alone trusts.
+    X509_STORE* const store = X509_STORE_new();
+    X509_STORE_set_flags(store, X509_V_FLAG_TRUSTED_FIRST | X509_V_FLAG_PARTIAL_CHAIN);
+    int count = 0;
+    for (X509* certificate : cache.certificates) {
+        if (X509_STORE_add_cert(store, certificate) == 1) {
+            ++count;
+        } else {
+            TV_LOG(ESYSLOG_ERROR, "[CVumoHttpClient::CURLSSLCtxCallback] error adding certificate");
+        }
+    }
+    SSL_CTX_set_cert_store(context, store);  // which owns it from here on
+    return count;
 }
 
 void SetVerifyTime(SSL_CTX* context, uint64_t seconds) {

@@ -31,9 +31,10 @@ protected:
         std::filesystem::remove_all(m_folder);
     }
 
-    // Serves a page with that certificate and asks for it as https://host.
+    // Serves a page with that certificate and asks for it as https://host. The client trusts the
+    // roots in the file as well, if there is one.
     int Ask(const test::TestAuthority& authority, time_t from, time_t until,
-            const std::string& host) {
+            const std::string& host, const std::string& ownRoots = "") {
         const std::string pem = m_folder + "/server.pem", log = m_folder + "/log";
         std::filesystem::remove(log);
         authority.Issue("media.example", from, until, pem);
@@ -48,15 +49,19 @@ protected:
             std::this_thread::sleep_for(std::chrono::milliseconds(10));
         }
         if (port.empty()) ADD_FAILURE() << "no server: " << output;
-        return Get("https://" + host + ":" + port.str(1) + "/").error;
+        const std::string url = "https://" + host + ":" + port.str(1) + "/";
+        return Start([&](int, const HttpClientPtr& client) {
+                   client->SetCAInfo(ownRoots);
+                   return HttpClientGet(client, url, {{"127.0.0.1", 2}}) == kHttpSetupOk;
+               })
+            .get()
+            .error;
     }
 
     const time_t now = time(nullptr);
     const test::TestAuthority known{"Known"}, stranger{"Stranger"};
     std::string trusted = known.Pem();
     uint64_t serverTime = now;
-
-private:
     std::string m_folder;
 };
 
@@ -82,6 +87,18 @@ TEST_F(HttpsTest, TrustsOnlyValidCertificatesOfKnownAuthorities) {
     trusted = "<html>no certificate</html>";
     EXPECT_EQ(Ask(known, now - hour, now + hour, "media.example"), CURLE_PEER_FAILED_VERIFICATION)
         << "the built-in authorities don't know the test's";
+}
+
+TEST_F(HttpsTest, RootsOfOneClientAreNotTrustedByTheOthers) {
+    const std::string roots = m_folder + "/roots.pem";
+    std::ofstream(roots) << stranger.Pem();
+    const auto askStranger = [&](const std::string& ownRoots) {
+        return Ask(stranger, now - 60, now + 60, "media.example", ownRoots);
+    };
+    EXPECT_EQ(askStranger(roots), 0);
+    EXPECT_EQ(askStranger(""), CURLE_PEER_FAILED_VERIFICATION);
+    EXPECT_EQ(Ask(known, now - 60, now + 60, "media.example", roots), 0)
+        << "beside the common ones";
 }
 
 TEST(CABundle, HoldsReadableCertificates) {
