@@ -60,11 +60,23 @@ BASE::HttpErrorAction ServiceWiring::OnHttpRequestError(const std::string& url,
                                                         uint32_t seq, uint32_t error,
                                                         int triedCount) {
     m_collector.SetTaskEvent(seq, "ReqError", {{"TryCount", triedCount}, {"error", error}});
+    // IsBadContent was wrong: the service has no HTTPS. That isn't the address's fault.
+    if (url.starts_with("https") && m_setting.IsServiceUrl(url) && m_setting.ReturnToHttp()) {
+        TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::OnHttpRequestError] no https, back to http");
+        AnnounceDomains(false);
+        return BASE::HttpErrorAction::RetrySameLine;
+    }
     return m_dns.HandleHttpRequestError(url, ip, port, seq, error, triedCount);
 }
 
+void ServiceWiring::AnnounceDomains(bool useHttps) {
+    m_context.callbackCenter->OnDomainNameUpdated(m_setting.GetMainDomain(),
+                                                  m_setting.GetBackupDomain(), useHttps);
+}
+
 // Every answer of the service is JSON. Something else over plain HTTP was put there on the way, so
-// all further requests go over HTTPS. Other hosts, as those of an HTTP-DNS, answer as they like.
+// further requests go over HTTPS, as long as that works. Other hosts, as those of an HTTP-DNS,
+// answer as they like.
 bool ServiceWiring::IsBadContent(uint32_t seq, const std::string& url, const std::string& body) {
     const auto contains = [&](const std::string& part) { return url.find(part) != url.npos; };
     if (url.starts_with("https") || body.empty() || contains("/report/stream") ||
@@ -73,8 +85,7 @@ bool ServiceWiring::IsBadContent(uint32_t seq, const std::string& url, const std
         return false;
     m_collector.SetTaskEvent(seq, "HttpContentError");
     m_setting.EnableHttps(true);
-    m_context.callbackCenter->OnDomainNameUpdated(m_setting.GetMainDomain(),
-                                                  m_setting.GetBackupDomain(), true);
+    AnnounceDomains(true);
     TV_LOG(ESYSLOG_NOTICE, "[VumoAVApiImpl::InitHttpCenter] http content error");
     return true;
 }

@@ -31,6 +31,7 @@ private:
                                              uint16_t port, uint32_t seq, uint32_t error,
                                              int triedCount);
     bool IsBadContent(uint32_t seq, const std::string& url, const std::string& body);
+    void AnnounceDomains(bool useHttps);
     void NetStateChanged(VUMONetType type);
 
     const AVContext& m_context;

@@ -1,7 +1,7 @@
 // The configuration of the AV layer: application, user, service URLs, server time, and through its
 // bases the tunables and the media servers.
 //
-// Written on "mt" (EnableHttps also on "hc"); every reader on any thread gets whole copies. Until
+// Written on "mt" (EnableHttps and ReturnToHttp on "hc"); every reader on any thread gets whole copies. Until
 // Init() gives an application ID no URL is built, and setters only store their values.
 #pragma once
 

@@ -42,8 +42,9 @@ void ServiceUrlSetting::InitServiceUrls(uint32_t appID) {
 }
 
 void ServiceUrlSetting::UninitServiceUrls() {
+    std::lock_guard lock(m_mutex);
     m_appID = 0;
-    m_useHttps = true;
+    m_useHttps = m_isHttpsConfigured = true;
 }
 
 std::string ServiceUrlSetting::Copy(const std::string& text) const {
@@ -140,7 +141,7 @@ void ServiceUrlSetting::SetMainDomain(const std::string& main, const std::string
         std::lock_guard lock(m_mutex);
         m_mainDomain = main;
         m_backupDomain = backup;
-        m_useHttps = useHttps;
+        m_useHttps = m_isHttpsConfigured = useHttps;
     }
     UpdateUrlsIfInited();
 }
@@ -155,6 +156,15 @@ std::string ServiceUrlSetting::GetBackupDomain() const {
 void ServiceUrlSetting::EnableHttps(bool enable) {
     if (!enable || m_useHttps.exchange(true)) return;
     UpdateUrlsIfInited();
+}
+
+bool ServiceUrlSetting::ReturnToHttp() {
+    {
+        std::lock_guard lock(m_mutex);
+        if (m_isHttpsConfigured || !m_useHttps.exchange(false)) return false;
+    }
+    UpdateUrlsIfInited();
+    return true;
 }
 
 void ServiceUrlSetting::SetSpecificDomain(const std::string& read, const std::string& write,

@@ -1,5 +1,6 @@
 // The service's URLs, built from environment, business type, application and domains. Written on
-// "mt" (EnableHttps also on "hc"), read on any thread. No URL is built without an application.
+// "mt" (EnableHttps and ReturnToHttp on "hc"), read on any thread. No URL is built without an
+// application.
 #pragma once
 
 #include <atomic>
@@ -30,6 +31,8 @@ public:
     std::string GetBackupDomain() const;
     bool IsHttps() const { return m_useHttps; }
     void EnableHttps(bool enable);  // never switches it off
+    // After EnableHttps: back to what SetMainDomain said. False: that is what counts already.
+    bool ReturnToHttp();
     // Domains that replace the built heartbeat, base and report hosts.
     void SetSpecificDomain(const std::string& read, const std::string& write,
                            const std::string& report);
@@ -74,6 +77,7 @@ private:
     std::string m_readDomain, m_writeDomain, m_reportDomain;
     bool m_useSpecificDomain = false;
     std::string m_testRegion;
+    bool m_isHttpsConfigured = true;
     ServiceUrls m_urls, m_backupUrls;
     std::string m_flexibleHttpUrl, m_flexibleHttpsUrl;
 };

@@ -4,6 +4,7 @@
 #include <future>
 
 #include "av/dispatch/http_request.h"
+#include "av/live/delegates.h"
 #include "av/live/engine_owner.h"
 #include "av/settings/av_context.h"
 #include "av/settings/av_setting.h"
@@ -314,16 +315,23 @@ TEST_F(AvObject, TellsTheServiceWhatIsPlayedOverItsOwnTransport) {
 }
 
 // An outside HTTP-DNS answers in plain text, which says nothing about the service's own requests.
-TEST_F(AvObject, BelievesOnlyTheServiceThatItsAnswersWereTamperedWith) {
+// Neither does a page that a gateway puts in place of one answer make a service speak HTTPS.
+TEST_F(AvObject, GoesToHttpsWhenTheServicesAnswersAreTamperedWithAndBackWhenItHasNone) {
     StartApplication();
+    std::mutex mutex;
+    std::vector<bool> schemes;
+    VUMO::PRIVATE::SetOnDomainNameUpdatedDelegate([&](auto, auto, bool https) {
+        std::lock_guard lock(mutex);
+        if (schemes.empty() || schemes.back() != https) schemes.push_back(https);
+    });
     auto& http = app->service.http;
     http.On("GET", "/plain", standin::Answer{200, "10.0.0.1;10.0.0.2"});
     const std::string port = ":" + std::to_string(http.Port());
     const struct {
         const char* host;
         size_t requests;
-        bool https;
-    } cases[] = {{"outside.test", 1, false}, {"live107-hb.service.test", 6, true}};
+        std::vector<bool> schemes;
+    } cases[] = {{"outside.test", 1, {}}, {"live107-hb.service.test", 6, {true, false}}};
     for (const auto& c : cases) {
         GetVumoDNS().GetCache().UpdateDnsLine(c.host, {{"127.0.0.1", 2}});
         http.Forget();
@@ -335,8 +343,18 @@ TEST_F(AvObject, BelievesOnlyTheServiceThatItsAnswersWereTamperedWith) {
             [&](int, auto, int, int) { answered.set_value(); });
         answered.get_future().wait();
         EXPECT_EQ(http.Requests("/plain").size(), c.requests) << c.host;
-        EXPECT_EQ(GetSetting().IsHttps(), c.https) << c.host;
+        http.On("GET", "/json", standin::Answer{200, "{}"});
+        std::promise<int> result;
+        VUMO::BASE::GetHttpCenter()->StartRequest(
+            [](int, const VUMO::BASE::HttpClientPtr& client) {
+                return HttpGetSingleUrl(client, GetSetting().GetHbBaseUrl() + "/json") == 0;
+            },
+            [&](int, auto, int error, int) { result.set_value(error); });
+        EXPECT_EQ(result.get_future().get(), 0) << c.host;
+        std::lock_guard lock(mutex);
+        EXPECT_EQ(schemes, c.schemes) << c.host;
     }
+    VUMO::PRIVATE::SetOnDomainNameUpdatedDelegate(nullptr);
 }
 
 // "mt" waits for the thread on which side information comes when it ends a record or a play.
