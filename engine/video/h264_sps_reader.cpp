@@ -85,7 +85,7 @@ bool H264SpsReader::ReadChromaFormat() {
     for (auto& list : m_sps.scaling_list4x4) list.fill(16);
     for (auto& list : m_sps.scaling_list8x8) list.fill(16);
 
-    constexpr int kHighProfiles[] = {100, 110, 122, 244, 44, 83, 86, 118, 128};
+    constexpr int kHighProfiles[] = {100, 110, 122, 244, 44, 83, 86, 118, 128, 138, 144};
     if (std::find(std::begin(kHighProfiles), std::end(kHighProfiles), m_sps.profile_idc) ==
         std::end(kHighProfiles))
         return true;
@@ -98,13 +98,13 @@ bool H264SpsReader::ReadChromaFormat() {
            ReadUeUpTo(6, &m_sps.bit_depth_chroma_minus8) &&
            m_in.ReadFlag(&m_sps.qpprime_y_zero_transform_bypass_flag) &&
            m_in.ReadFlag(&m_sps.seq_scaling_matrix_present_flag) &&
-           (!m_sps.seq_scaling_matrix_present_flag || ReadScalingMatrix());
+           (!m_sps.seq_scaling_matrix_present_flag ||
+            ReadScalingMatrix(m_sps.chroma_format_idc == 3 ? 6 : 2));
 }
 
-bool H264SpsReader::ReadScalingMatrix() {
+bool H264SpsReader::ReadScalingMatrix(int lists8x8) {
     return ReadScalingLists(m_in, m_sps.scaling_list4x4, 6, 1, kDefault4x4) &&
-           ReadScalingLists(m_in, m_sps.scaling_list8x8, m_sps.chroma_format_idc == 3 ? 6 : 2, 2,
-                            kDefault8x8);
+           ReadScalingLists(m_in, m_sps.scaling_list8x8, lists8x8, 2, kDefault8x8);
 }
 
 bool H264SpsReader::ReadPicOrderCount() {

@@ -10,10 +10,11 @@ public:
     H264SpsReader(NalBitReader& reader, H264Sps& sps) : m_in(reader), m_sps(sps) {}
     // `id` is set as soon as it is read.
     bool Read(int* id);
+    // The scaling lists, as a picture parameter set has them too: six of 4x4, and these of 8x8.
+    bool ReadScalingMatrix(int lists8x8);
 
 private:
     bool ReadChromaFormat();
-    bool ReadScalingMatrix();
     bool ReadPicOrderCount();
     bool ReadPictureSize();
     bool ReadVui();

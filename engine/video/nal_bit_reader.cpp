@@ -1,6 +1,7 @@
 #include "engine/video/nal_bit_reader.h"
 
 #include <algorithm>
+#include <bit>
 
 bool NalBitReader::Init(const uint8_t* data, int64_t size) {
     *this = {};
@@ -16,6 +17,8 @@ bool NalBitReader::NextByte() {
         --m_bytesLeft;
         m_lastTwo = 0xFFFF;
     }
+    // Nor can a unit hold 0, 0, 2: decoders take what follows for something else.
+    if (m_bytesLeft > 0 && *m_data == 2 && m_lastTwo == 0) m_bytesLeft = 0;
     if (m_bytesLeft <= 0) return false;
     m_byte = *m_data++;
     --m_bytesLeft;
@@ -63,4 +66,15 @@ bool NalBitReader::ReadSe(int* out) {
     if (!ReadUe(&code)) return false;
     *out = code % 2 ? code / 2 + 1 : -(code / 2);
     return true;
+}
+
+int64_t NalBitReader::DataBitsLeft() const {
+    NalBitReader rest = *this;
+    int64_t read = 0, count = 0;
+    int bits, take = m_bitsInByte;
+    for (; rest.ReadBits(take, &bits); take = 8) {
+        read += take;
+        if (bits != 0) count = read - 1 - std::countr_zero(unsigned(bits));
+    }
+    return count;
 }

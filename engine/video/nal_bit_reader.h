@@ -9,7 +9,7 @@ public:
     // False for a size of 0 or less.
     bool Init(const uint8_t* data, int64_t size);
 
-    // 1 to 31 bits. False when the data ends first.
+    // 1 to 32 bits. False when the data ends first.
     bool ReadBits(int count, int* out);
     bool ReadFlag(bool* out);
 
@@ -19,6 +19,8 @@ public:
 
     // Counts the emulation-prevention bytes that still lie ahead.
     int64_t BitsLeft() const { return m_bytesLeft * 8 + m_bitsInByte; }
+    // What is left up to the last bit that is set, which only ends the unit. Looks at all of it.
+    int64_t DataBitsLeft() const;
 
 private:
     bool NextByte();

@@ -8,6 +8,8 @@ extern "C" {
 
 #include "engine/codec/video/picture_limit.h"
 #include "engine/framework/log.h"
+#include "engine/video/h264_parser.h"
+#include "engine/video/nal_units.h"
 #include "engine/video/picture.h"
 
 namespace AVE {
@@ -24,6 +26,41 @@ ColorMatrix MatrixOf(const AVFrame& frame) {
         default:
             return ColorMatrix::kBt601;
     }
+}
+
+// The library's "J" formats are the plain ones in full range. libswscale takes them too, but writes
+// a warning to stderr each time.
+int WithoutRange(int format) {
+    switch (format) {
+        case AV_PIX_FMT_YUVJ420P:
+            return AV_PIX_FMT_YUV420P;
+        case AV_PIX_FMT_YUVJ422P:
+            return AV_PIX_FMT_YUV422P;
+        case AV_PIX_FMT_YUVJ444P:
+            return AV_PIX_FMT_YUV444P;
+        default:
+            return format;
+    }
+}
+
+// Where the second picture of an H.264 frame begins, if it is a key picture: at its start code.
+// Frames hold one, but not those of every sender. libavcodec takes two as well, and writes a
+// warning to stderr each time.
+size_t FirstPictureSize(std::span<const uint8_t> frame) {
+    constexpr int kIdrSlice = 5;
+    const uint8_t* data = frame.data();
+    int64_t size = int64_t(frame.size());
+    const uint8_t* unit;
+    int64_t unitSize;
+    for (bool hasSlice = false; NextNalUnit(&data, &size, &unit, &unitSize);) {
+        if (unitSize < 2) continue;
+        const int type = H264NaluType({unit, size_t(unitSize)});
+        // The number of its first block: 0 is a single bit, and with so many zeros it is none.
+        const bool isFirst = unit[1] & 0x80 || (unitSize > 2 && unit[1] == 0 && unit[2] == 0);
+        if (hasSlice && type == kIdrSlice && isFirst) return size_t(unit - frame.data()) - 3;
+        hasSlice |= type == 1 || type == kIdrSlice;
+    }
+    return frame.size();
 }
 
 }  // namespace
@@ -52,9 +89,19 @@ bool CVideoDecImpl::Init(int32_t codec) {
 void CVideoDecImpl::Decode(const MediaFrame& frame, const DecodedFrameCallback& onPicture) {
     // An empty packet would end the stream for libavcodec.
     if (!m_context || frame.planes[0].length < 1) return;
+    for (std::span rest(frame.planes[0].data, size_t(frame.planes[0].length)); !rest.empty();) {
+        const bool isH264 = m_context->codec_id == AV_CODEC_ID_H264;
+        const size_t size = isH264 ? FirstPictureSize(rest) : rest.size();
+        DecodePicture(rest.first(size), frame.flags & kFrameConfig, onPicture);
+        rest = rest.subspan(size);
+    }
+}
+
+void CVideoDecImpl::DecodePicture(std::span<uint8_t> data, bool isConfig,
+                                  const DecodedFrameCallback& onPicture) {
     // libavcodec copies the data, as it needs zeros behind it.
-    m_packet->data = frame.planes[0].data;
-    m_packet->size = frame.planes[0].length;
+    m_packet->data = data.data();
+    m_packet->size = int(data.size());
     int result = avcodec_send_packet(m_context.get(), m_packet.get());
     const int sent = result;
     for (;;) {
@@ -65,12 +112,12 @@ void CVideoDecImpl::Decode(const MediaFrame& frame, const DecodedFrameCallback& 
         if (result < 0) break;
         Deliver(block, onPicture);
     }
-    if (frame.flags & kFrameConfig) return;  // it keeps the parameter sets, and misses a picture
+    if (isConfig) return;  // it keeps the parameter sets, and misses a picture
     const bool failed = sent < 0 || result != AVERROR(EAGAIN);
     if (failed && !m_failed) {
         char text[AV_ERROR_MAX_STRING_SIZE] = {};
         av_strerror(sent < 0 ? sent : result, text, sizeof text);
-        LogError("[ERROR] vdec -- decode failed: %s, len: %d\n", text, frame.planes[0].length);
+        LogError("[ERROR] vdec -- decode failed: %s, len: %d\n", text, m_packet->size);
     }
     m_failed = failed;
 }
@@ -99,8 +146,7 @@ void CVideoDecImpl::Deliver(const Ref<AVFrameBlock>& block, const DecodedFrameCa
 }
 
 bool CVideoDecImpl::Convert(const AVFrame& frame) {
-    // The library's "J" formats are the plain ones in full range.
-    const int format = frame.format == AV_PIX_FMT_YUVJ420P ? AV_PIX_FMT_YUV420P : frame.format;
+    const int format = WithoutRange(frame.format);
     const bool fullRange = frame.color_range == AVCOL_RANGE_JPEG;
     const int wanted[3] = {format * 2 + fullRange, frame.width, frame.height};
     if (!m_converter || !std::ranges::equal(wanted, m_converterFormat)) {

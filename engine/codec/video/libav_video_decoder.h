@@ -5,6 +5,9 @@ extern "C" {
 #include <libswscale/swscale.h>
 }
 
+#include <memory>
+#include <span>
+
 #include "engine/codec/video/video_decoder.h"
 
 namespace AVE {
@@ -40,6 +43,8 @@ private:
         void operator()(SwsContext* converter) const { sws_freeContext(converter); }
     };
 
+    void DecodePicture(std::span<uint8_t> data, bool isConfig,
+                       const DecodedFrameCallback& onPicture);
     void Deliver(const Ref<AVFrameBlock>& block, const DecodedFrameCallback& onPicture);
     // Into m_converted. False: no memory, or no conversion.
     bool Convert(const AVFrame& frame);

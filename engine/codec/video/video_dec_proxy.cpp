@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "engine/codec/video/picture_limit.h"
 #include "engine/framework/engine_config.h"
 #include "engine/framework/log.h"
 #include "engine/framework/tick_ms.h"
@@ -155,17 +154,19 @@ bool CVideoDecProxy::TakeNalUnits(const MediaFrame& frame, bool h265) {
     int64_t unitSize;
     bool hasPicture = false, isRefused = false;
     while (NextNalUnit(&data, &size, &unit, &unitSize)) {
-        if (unitSize <= 2) continue;
+        if (unitSize == 0) continue;
         const std::span nalu(unit, size_t(unitSize));
         if (nalu[0] & 0x80) return false;  // no NAL unit: the frame is damaged
-        isRefused |= AnnouncesRefusedSize(nalu, h265);
+        isRefused |= m_parameterSets.IsRefused(nalu, h265);
+        if (unitSize <= 2) continue;
         if (IsSideInfo(nalu, h265))
             SendSideInfo(frame, nalu);
         else
             hasPicture = true;
     }
     if (isRefused && !std::exchange(m_toldRefusal, true))
-        LogError("[ERROR] vdec -- pictures too large to be decoded, channel index:%d\n", m_channel);
+        LogError("[ERROR] vdec -- pictures too large or parameters wrong, channel index:%d\n",
+                 m_channel);
     return hasPicture && !isRefused && !(frame.flags & kFrameSideInfo);
 }
 

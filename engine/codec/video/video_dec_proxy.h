@@ -8,6 +8,7 @@
 #include <span>
 #include <utility>
 
+#include "engine/codec/video/parameter_set_guard.h"
 #include "engine/codec/video/video_decoder.h"
 #include "engine/framework/data_buffer_pool.h"
 #include "engine/framework/module_base.h"
@@ -94,6 +95,7 @@ private:
     // Of "vdec".
     int32_t m_codec = 0;
     std::unique_ptr<VideoDecoder> m_decoder;
+    ParameterSetGuard m_parameterSets;
     bool m_toldRefusal = false;
 
     mutable std::mutex m_statsMutex;  // guards what follows

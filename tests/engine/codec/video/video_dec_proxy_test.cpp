@@ -6,12 +6,28 @@
 
 #include "engine/codec/video/encoded_stream.h"
 #include "engine/framework/engine_config.h"
+#include "engine/video/bit_writer.h"
 #include "engine/video/media_side_info.h"
 
 using namespace test;
 
 namespace AVE {
 namespace {
+
+// A unit as it travels: with a start code, and nothing inside that looks like one.
+std::vector<uint8_t> WithStartCode(const std::vector<uint8_t>& unit) {
+    std::vector<uint8_t> out{0, 0, 0, 1};
+    int zeros = 0;
+    for (const uint8_t byte : unit) {
+        if (zeros >= 2 && byte <= 3) {
+            out.push_back(3);
+            zeros = 0;
+        }
+        zeros = byte == 0 ? zeros + 1 : 0;
+        out.push_back(byte);
+    }
+    return out;
+}
 
 // The module between a source and a sink. Uninit() waits for its thread, so a test reads the sink
 // after Finish().
@@ -210,8 +226,11 @@ TEST_F(VideoDecProxy, PicturesOfOtherKindsBecomeI420) {
          kCodecH265},
         {"4:4:4", "-pix_fmt yuv444p -c:v libx264 -tune zerolatency -f h264", kCodecH264},
         {"full range", "-pix_fmt yuvj420p -c:v libx264 -tune zerolatency -f h264", kCodecH264},
+        {"4:2:2 in full range", "-pix_fmt yuvj422p -c:v libx264 -tune zerolatency -f h264",
+         kCodecH264},
         {"gray", "-pix_fmt gray -c:v libx264 -tune zerolatency -f h264", kCodecH264},
     };
+    testing::internal::CaptureStderr();
     Start();
     for (const auto& c : cases) {
         const auto stream =
@@ -221,6 +240,7 @@ TEST_F(VideoDecProxy, PicturesOfOtherKindsBecomeI420) {
         input.SendCommand(ModuleCommand::kEndOfStream);
     }
     Finish();
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
     ASSERT_EQ(pictures.size(), std::size(cases));
     for (size_t i = 0; i < pictures.size(); ++i) {
         EXPECT_EQ(pictures[i].format.codec, kPictureI420);
@@ -249,6 +269,68 @@ TEST_F(VideoDecProxy, DamagedAndOversizedStreamsGiveNothingAndHarmNothing) {
     Finish();
     EXPECT_EQ(events, (std::vector<std::string>{"format 320x180", "picture"}));
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "") << "it is the application's";
+}
+
+// libavcodec writes these errors to stderr whatever its context says.
+TEST_F(VideoDecProxy, WrongParameterSetsStayOutOfTheDecoder) {
+    const auto h264Sps = [](int firstScale) {
+        BitWriter w;
+        w.Bits(8, 0x67).Bits(8, 100).Bits(8, 0).Bits(8, 30).Ue(0).Ue(1).Ue(0).Ue(0).Bits(1, 0);
+        w.Bits(2, 3).Ue(firstScale);  // 16, "use the default", is right
+        for (int i = 1; i < 8; ++i) w.Bits(1, 0);
+        w.Ue(0).Ue(2).Ue(1).Bits(1, 0).Ue(9).Ue(9).Bits(1, 1).Bits(1, 1).Bits(1, 0).Bits(1, 0);
+        return w.Bytes();
+    };
+    BitWriter h264Pps;
+    h264Pps.Bits(8, 0x68).Ue(0).Ue(0).Bits(2, 2).Ue(0).Ue(0).Ue(0).Bits(3, 0).Ue(0).Ue(0).Ue(0);
+    h264Pps.Bits(3, 0).Bits(1, 0).Bits(2, 3).Ue(900);
+    const auto skipProfile = [](BitWriter& w) -> BitWriter& {
+        return w.Bits(8, 1).Bits(32, 0x60000000).Bits(32, 0x90000000).Bits(16, 0).Bits(8, 93);
+    };
+    const auto addTiming = [](BitWriter& w) -> BitWriter& {
+        return w.Bits(1, 1).Bits(32, 0x10101010).Bits(32, 0x10101010).Bits(1, 0);
+    };
+    constexpr int kBuffers = 40;  // of at most 32
+    BitWriter vps;
+    vps.Bits(16, 32 << 9 | 1).Bits(12, 0x0C0).Bits(4, 1).Bits(16, 0xFFFF);
+    skipProfile(vps).Bits(1, 1).Ue(4).Ue(0).Ue(0).Bits(6, 0).Ue(0);
+    addTiming(vps).Ue(1).Ue(0).Bits(2, 0).Bits(1, 1).Ue(0).Ue(kBuffers);
+    BitWriter h265Sps;
+    h265Sps.Bits(16, 33 << 9 | 1).Bits(8, 1);
+    skipProfile(h265Sps).Ue(0).Ue(1).Ue(320).Ue(184).Bits(1, 0).Ue(0).Ue(0).Ue(4).Bits(1, 1);
+    h265Sps.Ue(4).Ue(0).Ue(0).Ue(0).Ue(3).Ue(0).Ue(3).Ue(0).Ue(0).Bits(4, 0).Ue(0).Bits(3, 0);
+    h265Sps.Bits(1, 1).Bits(8, 0);  // nothing told about the picture
+    addTiming(h265Sps).Bits(1, 1).Bits(2, 0).Bits(1, 1).Ue(0).Ue(kBuffers);
+
+    // One that is right, so that the decoder has what the others refer to.
+    int32_t codec;
+    const auto good = EncodeColors(VideoEncoder::kX265, 320, 180, {kRed}, &codec);
+    testing::internal::CaptureStderr();
+    Start();
+    Send(kCodecH264, WithStartCode(h264Sps(16)));
+    Send(kCodecH264, WithStartCode(h264Sps(900)));
+    Send(kCodecH264, WithStartCode(h264Pps.Bytes()));
+    Send(codec, good[0]);
+    Send(kCodecH265, WithStartCode(vps.Bytes()));
+    Send(kCodecH265, WithStartCode(h265Sps.Bytes()));
+    Finish();
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+    EXPECT_EQ(pictures.size(), 1u);
+}
+
+TEST_F(VideoDecProxy, TwoKeyPicturesInOneFrameAreBothDecoded) {
+    int32_t codec;
+    auto frames = EncodeColors(VideoEncoder::kX264, 320, 180, {kRed}, &codec);
+    const auto second = EncodeColors(VideoEncoder::kX264, 320, 180, {kBlue}, &codec);
+    auto& both = frames[0].payload;
+    both.insert(both.end(), second[0].payload.begin(), second[0].payload.end());
+    testing::internal::CaptureStderr();
+    Start();
+    Send(codec, frames[0]);
+    Finish();
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+    ASSERT_EQ(pictures.size(), 2u);
+    EXPECT_TRUE(Near(PixelAt(pictures[1], 100, 100), kBlue, 6));
 }
 
 }  // namespace
