@@ -89,8 +89,10 @@ bool CVideoDecImpl::Init(int32_t codec) {
 void CVideoDecImpl::Decode(const MediaFrame& frame, const DecodedFrameCallback& onPicture) {
     // An empty packet would end the stream for libavcodec.
     if (!m_context || frame.planes[0].length < 1) return;
-    for (std::span rest(frame.planes[0].data, size_t(frame.planes[0].length)); !rest.empty();) {
-        const bool isH264 = m_context->codec_id == AV_CODEC_ID_H264;
+    std::span rest(frame.planes[0].data, size_t(frame.planes[0].length));
+    const bool isH264 = m_context->codec_id == AV_CODEC_ID_H264;
+    constexpr int kMaxPictures = 4;  // in one frame; more are left out
+    for (int i = 0; i < kMaxPictures && !rest.empty(); ++i) {
         const size_t size = isH264 ? FirstPictureSize(rest) : rest.size();
         DecodePicture(rest.first(size), frame.flags & kFrameConfig, onPicture);
         rest = rest.subspan(size);

@@ -51,7 +51,9 @@ int CVideoDecProxy::Start() {
 }
 
 int CVideoDecProxy::Uninit() {
+    m_drainsSince = GetTickMs();
     m_thread.Stop();
+    m_drainsSince = std::nullopt;
     m_decoder.reset();
     m_codec = 0;
     return 0;
@@ -127,6 +129,8 @@ void CVideoDecProxy::HandleCommand(const ModuleCommand& command) {
 }
 
 void CVideoDecProxy::Decode(MediaFrame& frame) {
+    const std::optional<uint32_t> drainsSince = m_drainsSince;
+    if (drainsSince && ElapsedMs(*drainsSince, GetTickMs()) > kMaxDrainMs) return;
     if (frame.format.codec != m_codec) {
         if (m_decoder)
             LogWithLevel(3, "[DEBUG] vdec -- reset[%d->%d]\n", m_codec, frame.format.codec);

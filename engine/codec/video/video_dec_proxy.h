@@ -34,6 +34,7 @@ class CVideoDecProxy : public CModuleBase {
 public:
     // What may wait for the thread, in frames.
     static constexpr int kMaxQueued = 16;
+    static constexpr int32_t kMaxDrainMs = 300;
 
     // Side information that the stream carries: one SEI unit, or an H.264 unit of type 24 and
     // above, behind 4 bytes of start code.
@@ -54,7 +55,8 @@ public:
     int SetOutputPin(int index, const ModulePin& pin) override;
     int Init() override;
     int Start() override;
-    // Returns when what was queued is decoded and delivered.
+    // Returns when what was queued is decoded and delivered. What takes longer than kMaxDrainMs,
+    // as only huge frames do, is left out.
     int Uninit() override;
 
     // Any thread. -1 x -1 while there was no picture.
@@ -87,6 +89,9 @@ private:
     // Of the thread that feeds the input.
     std::optional<FrameId> m_refused;  // the last frame offered, when it was refused
     bool m_waitForKeyFrame = false;    // a frame is missing
+
+    // In GetTickMs(), while Uninit() waits.
+    std::atomic<std::optional<uint32_t>> m_drainsSince{std::nullopt};
 
     CDataBufferPool m_pool;
     std::atomic<int> m_queued{0};
