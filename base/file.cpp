@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <memory>
 #include <string>
@@ -24,6 +25,22 @@ constexpr uint64_t kCopyChunk = 512000;
 std::string WithSlashes(std::string path) {
     std::replace(path.begin(), path.end(), '\\', '/');
     return path;
+}
+
+// As fopen() does, but never waits for the other end of a pipe: there is none where a file is
+// expected. `more`: further flags of open().
+std::FILE* OpenFile(const char* path, const char* mode, int more) {
+    const bool both = std::strchr(mode, '+') != nullptr;
+    int flags = both ? O_RDWR : *mode == 'r' ? O_RDONLY : O_WRONLY;
+    if (*mode != 'r') flags |= O_CREAT | (*mode == 'a' ? O_APPEND : O_TRUNC);
+    const int fd = open(path, flags | more | O_NONBLOCK | O_CLOEXEC, 0666);
+    if (fd < 0) return nullptr;
+    struct stat info;
+    const bool isFile = fstat(fd, &info) == 0 && !S_ISFIFO(info.st_mode) &&
+                        fcntl(fd, F_SETFL, fcntl(fd, F_GETFL) & ~O_NONBLOCK) == 0;
+    std::FILE* const file = isFile ? fdopen(fd, mode) : nullptr;
+    if (!file) close(fd);
+    return file;
 }
 
 bool CopyBytes(vumo::io::CFile& from, vumo::io::CFile& to) {
@@ -51,7 +68,7 @@ bool CFile::Open(const char* path, const char* mode) {
         vumolog_print_inner(ESYSLOG_WARNING, kTag, __LINE__, "CFile object is under used!");
         return false;
     }
-    m_file = std::fopen(path, mode);
+    m_file = OpenFile(path, mode, 0);
     if (!m_file) {
         vumolog_print_inner(ESYSLOG_DEBUG, kTag, __LINE__, "failed to open file[%s]!", path);
         return false;
@@ -62,11 +79,7 @@ bool CFile::Open(const char* path, const char* mode) {
 
 bool CFile::OpenNoFollow(const char* path) {
     if (m_file) return false;
-    // Without waiting, should it be a pipe.
-    const int fd = open(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
-    if (fd < 0) return false;
-    m_file = fdopen(fd, "rb");
-    if (!m_file) close(fd);
+    m_file = OpenFile(path, "rb", O_NOFOLLOW);
     m_path = WithSlashes(path).c_str();
     return m_file != nullptr;
 }

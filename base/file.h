@@ -17,7 +17,8 @@ public:
     CFile& operator=(const CFile&) = delete;
     virtual ~CFile() { Close(); }
 
-    // Modes as for fopen(). False also when a file is open already, which then stays open.
+    // Modes as for fopen(). False also for a named pipe, which could hold up its thread for ever,
+    // and when a file is open already, which then stays open.
     bool Open(const char* path, const char* mode);
     bool Open(const strutf16& path, const char* mode);
     // For reading, and only the file itself: not what somebody else's link leads to.

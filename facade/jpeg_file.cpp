@@ -11,6 +11,7 @@
 #include <cstddef>
 #include <vector>
 
+#include "base/file.h"
 #include "facade/log.h"
 
 namespace VUMO::TIVORA {
@@ -84,7 +85,9 @@ bool Compress(jpeg_compress_struct& jpeg, ErrorManager& errors, std::FILE* file,
 bool WriteJpegFile(const char* path, const I420View& picture) {
     if (!picture.planes[0] || !picture.planes[1] || !picture.planes[2] || picture.width < 1)
         return false;
-    std::FILE* const file = std::fopen(path, "wb");
+    vumo::io::CFile opened;  // refuses a pipe, which would hold up the media thread
+    opened.Open(path, "wb");
+    std::FILE* const file = opened.Detach();
     if (!file) {
         TV_LOG(ESYSLOG_ERROR,
                "KEY_RECORD [VumoTivoraImpl::doTakeStreamSnapshot], create snapshot file failed. "

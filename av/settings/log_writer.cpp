@@ -157,13 +157,12 @@ void LogWriter::Restart() {
 
 bool LogWriter::Open(const std::string& path) {
     m_file.reset();
-    const auto openFile = [&path] {
-        return open(path.c_str(), O_RDWR | O_APPEND | O_CREAT | O_NOFOLLOW | O_CLOEXEC,
-                    S_IRUSR | S_IWUSR);
-    };
-    int fd = openFile();
-    // Somebody's link there must neither lead the log elsewhere nor end it.
-    if (fd < 0 && errno == ELOOP && unlink(path.c_str()) == 0) fd = openFile();
+    // Nobody's link there may lead the log elsewhere, nor a pipe hold it up.
+    struct stat found;
+    if (lstat(path.c_str(), &found) == 0 && !S_ISREG(found.st_mode)) unlink(path.c_str());
+    const int fd =
+        open(path.c_str(), O_RDWR | O_APPEND | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC,
+             S_IRUSR | S_IWUSR);
     if (fd < 0) return false;
     fchmod(fd, S_IRUSR | S_IWUSR);  // also a file that was there: lines name users and streams
     m_file.reset(fdopen(fd, "ab+"));

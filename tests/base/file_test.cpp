@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 #include <atomic>
 #include <csignal>
@@ -109,6 +110,17 @@ TEST_F(File, CopiesWholeFilesOrLeavesNone) {
     std::signal(SIGXFSZ, oldHandler);
     EXPECT_FALSE(copied);
     EXPECT_FALSE(vumofile_exists(Path("b").c_str()));
+}
+
+TEST_F(File, NeverWaitsForTheOtherEndOfAPipe) {
+    const std::string pipe = Path("pipe");
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    for (const char* mode : {"rb", "wb", "ab", "r+b"})
+        EXPECT_FALSE(CFile().Open(pipe.c_str(), mode)) << mode;
+    EXPECT_FALSE(CFile().OpenNoFollow(pipe.c_str()));
+    EXPECT_EQ(vumofile_size(pipe.c_str()), 0u);
+    Fill("a", "text");
+    EXPECT_FALSE(vumofile_copy(Path("a").c_str(), pipe.c_str()));
 }
 
 TEST_F(File, CreatesFoldersWithTheirParents) {

@@ -1,6 +1,7 @@
 #include "engine/modules/vmix/font.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <limits>
 
 #include "engine/framework/log.h"
@@ -38,7 +39,10 @@ bool CFontLibrary::Init(const char* path) {
     }
     m_library.reset(library);
     FT_Face face;
-    if (FT_New_Face(library, path, 0, &face) != 0) {
+    std::error_code ignored;
+    // The library would wait for the other end of a pipe.
+    if (!std::filesystem::is_regular_file(path, ignored) ||
+        FT_New_Face(library, path, 0, &face) != 0) {
         Log("[Error] FreeType -- load font file [%s] failed.\n", path);
         return false;
     }

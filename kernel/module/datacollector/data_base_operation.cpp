@@ -8,6 +8,7 @@
 
 #include <cerrno>
 #include <cstring>
+#include <filesystem>
 #include <mutex>
 
 #include "av/settings/log_writer.h"
@@ -26,6 +27,13 @@ std::string Scramble(std::string_view text) {
     std::string out(text);
     VUMO::AV::ScrambleText(out, VUMO::AV::GetServiceValues().databaseScrambleKey);
     return out;
+}
+
+// leveldb would wait for ever for the other end of a pipe.
+void RemoveAllButFiles(const std::string& folder) {
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(folder, error))
+        if (!entry.is_regular_file(error)) unlink(entry.path().c_str());
 }
 
 }  // namespace
@@ -81,6 +89,7 @@ leveldb::Status DataBaseOperation::TryOpen() {
     if (folder < 0) return leveldb::Status::IOError(m_name, strerror(errno));
     fchmod(folder, S_IRWXU);
     close(folder);
+    RemoveAllButFiles(m_name);
     leveldb::DB* db = nullptr;
     leveldb::Status status = leveldb::DB::Open(Options(), m_name, &db);
     if (!status.ok()) return status;

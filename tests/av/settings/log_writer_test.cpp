@@ -1,6 +1,7 @@
 #include "av/settings/log_writer.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <fstream>
 #include <thread>
@@ -96,6 +97,15 @@ TEST_F(LogWriterTest, FollowsNobodysLinks) {
     Log("kept");
     EXPECT_EQ(Lines("1.txt").back(), "kept");
     EXPECT_EQ(std::filesystem::file_size(av.folder / "victim"), 8u);
+}
+
+TEST_F(LogWriterTest, IsNotHeldUpByAPipe) {
+    for (const char* file : {"1.txt", "2.txt"})
+        ASSERT_EQ(mkfifo((av.folder / file).c_str(), 0600), 0);
+    Start(100000);
+    Log(std::string(100001, 'x'));  // more than a pipe holds
+    Log("kept");
+    EXPECT_EQ(Lines("2.txt").back(), "kept");
 }
 
 TEST_F(LogWriterTest, FallsBackToTheFirstFile) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -72,6 +73,13 @@ TEST_F(DataBaseTest, FollowsNobodysLink) {
     EXPECT_FALSE(is_symlink(name));
     EXPECT_TRUE(is_empty(others));
     EXPECT_EQ(status(others).permissions(), perms::all);
+}
+
+TEST_F(DataBaseTest, IsNotHeldUpByAPipe) {
+    std::filesystem::create_directory(name);
+    ASSERT_EQ(mkfifo((name + "/CURRENT").c_str(), 0600), 0);
+    ASSERT_TRUE(db.OpenDB(name));
+    EXPECT_TRUE(db.AddData("1_1", "text"));
 }
 
 TEST_F(DataBaseTest, SurvivesAKilledProcessAndAdmitsOnlyOne) {
