@@ -129,13 +129,23 @@ void JoinLive::OnInvite(const char* requestID, const char* userID, const char* u
 
 bool JoinLive::Respond(int seq, int result) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::RespondJoinLiveReq] seq: %d, rsp: %d", seq, result);
+    return SendAnswer(seq, result, "[VumoTivoraImpl::RespondJoinLiveReq] %d ReqID NOT FOUND");
+}
+
+bool JoinLive::RespondToInvitation(int seq, int result) {
+    TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::RespondInviteJoinLiveReq] seq: %d, result: %d", seq,
+           result);
+    return SendAnswer(seq, result, "[VumoTivoraImpl::RespondInviteJoinLiveReq] NO REQ FOUND");
+}
+
+bool JoinLive::SendAnswer(int seq, int result, const char* notFound) {
     if (seq < 0) return false;
-    m_main.Run([this, seq, result] {
+    m_main.Run([this, seq, result, notFound] {
         ROOM::IVumoRoom* const room = m_room.Get();
         if (!room) return;
         const auto* const request = m_received.Find(seq);
         if (!request) {
-            TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::RespondJoinLiveReq] %d ReqID NOT FOUND", seq);
+            TV_LOG(ESYSLOG_ERROR, notFound, seq);
             return;
         }
         room->JoinLiveResult(request->id.c_str(), request->details.c_str(), result == kAccepted);

@@ -23,6 +23,7 @@ public:
     int End(const char* userID);
     // Answers a request or an invitation; 0 accepts. False: no such number can be.
     bool Respond(int seq, int result);
+    bool RespondToInvitation(int seq, int result);
 
     // The room was left: its signals are over.
     void Forget();
@@ -41,6 +42,8 @@ private:
     enum class Signal { Request, Invite, End };
 
     int Send(Signal signal, const char* userID);
+    // Both are answered alike; only the log tells them apart.
+    bool SendAnswer(int seq, int result, const char* notFound);
     void DoSend(int seq, Signal signal, const std::string& userID);
     void ReportInvite(int result, const char* userID, const char* userName, int seq);
     void ReportEnd(int result, int seq, const char* roomID);

@@ -85,7 +85,7 @@ int InviteJoinLive(const char* userID) {
     return Impl().GetJoinLive().Invite(userID);
 }
 bool RespondInviteJoinLiveReq(int seq, int result) {
-    return Impl().GetJoinLive().Respond(seq, result);
+    return Impl().GetJoinLive().RespondToInvitation(seq, result);
 }
 int EndJoinLive(const char* userID) {
     return Impl().GetJoinLive().End(userID);
