@@ -68,8 +68,14 @@ LiveAnswer ReadAnswer(const char* path, const std::string& body, uint32_t error)
     if (body.empty()) return answer;
     const CVumoJson json(body.c_str());
     if (!json.IsValid() || !json.HasMember("code")) {
-        answer.error = LiveAnswer::kBadAnswer;
-        answer.message = "not an answer of the service";
+        if (std::string_view(path) == "/stream/stop") {
+            answer.error = 0xFFFFFFFF;  // known for this one
+            answer.message = "no rsp";
+            ShowRefusal(path, answer.error);
+        } else {
+            answer.error = LiveAnswer::kBadAnswer;
+            answer.message = "not an answer of the service";
+        }
         return answer;
     }
     answer.error = json["code"].GetUInt();

@@ -82,6 +82,13 @@ TEST(LiveStreamMgr, AnchorLogsInKeepsAliveAndLogsOut) {
     const std::string clean = service.Requests("/stream/stop").back();
     for (const char* member : {R"("ip":"10.0.0.)", R"("stream_id":"mine")"})
         EXPECT_NE(clean.find(member), std::string::npos) << clean;
+    app.service.http.On("POST", "/stream/stop",
+                        [](const standin::Request&) { return standin::Answer{.body = "{}"}; });
+    onMain([&] {
+        results.text.clear();
+        EXPECT_TRUE(mgr->Anchor().CleanPublishState("10.0.0.1", 5));
+    });
+    EXPECT_TRUE(waitFor([&] { return results.text == "clean 5 4294967295; "; })) << results.text;
 
     onMain([&] {
         EXPECT_TRUE(mgr->Anchor().AnchorLogout(0, ""));
