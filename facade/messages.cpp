@@ -138,11 +138,10 @@ int Messages::SendCustomCommand(const ROOM::VumoUser* members, unsigned count,
                                 const char* content) {
     if (!content || !*content)
         return Refuse("VumoTivoraImpl::SendCustomCommand", "content is null");
-    std::vector<std::string> ids = UserIDs(members, count);
-    if (ids.empty())
-        return Refuse("VumoTivoraImpl::SendCustomCommand", "member userId is too long");
-    return Send([ids = std::move(ids), content = std::string(content)](ROOM::IVumoRoom& room,
-                                                                       int seq) {
+    auto ids = UserIDs(members, count);
+    if (!ids) return Refuse("VumoTivoraImpl::SendCustomCommand", "member userId is too long");
+    return Send([ids = std::move(*ids), content = std::string(content)](ROOM::IVumoRoom& room,
+                                                                        int seq) {
         char id[kRequestIDSize] = {};
         const bool isTaken = room.SendCustomCommand(Pointers(ids).data(), unsigned(ids.size()),
                                                     content.c_str(), id, sizeof id);

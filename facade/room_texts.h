@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstring>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -19,20 +20,24 @@ bool IsGiven(const char (&field)[size]) {
     return length > 0 && length < size;
 }
 
-// Empty when a user has no valid ID, or there is none.
-inline std::vector<std::string> UserIDs(const ROOM::VumoUser* users, unsigned count) {
+// Nothing when a user has no valid ID. No users at all are an empty list.
+inline std::optional<std::vector<std::string>> UserIDs(const ROOM::VumoUser* users,
+                                                       unsigned count) {
+    if (!users && count) return std::nullopt;
     std::vector<std::string> ids;
-    for (unsigned i = 0; users && i < count; ++i) {
-        if (!IsGiven(users[i].userID)) return {};
+    for (unsigned i = 0; i < count; ++i) {
+        if (!IsGiven(users[i].userID)) return std::nullopt;
         ids.emplace_back(users[i].userID);
     }
     return ids;
 }
 
-// For the room's interface; valid as long as the texts.
+// For the room's interface; valid as long as the texts. A null ends it: the list of nobody is a
+// list too.
 inline std::vector<const char*> Pointers(const std::vector<std::string>& texts) {
     std::vector<const char*> pointers;
     for (const std::string& text : texts) pointers.push_back(text.c_str());
+    pointers.push_back(nullptr);
     return pointers;
 }
 

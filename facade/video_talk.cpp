@@ -22,17 +22,17 @@ void VideoTalk::Report(void (IChatRoomCallback::*method)(Parameters...), Argumen
 // --- Own requests ---
 
 int VideoTalk::Request(const ROOM::VumoUser* members, unsigned count, const char* content) {
-    std::vector<std::string> ids = UserIDs(members, count);
+    auto ids = UserIDs(members, count);
     if (!content || !members) {
         TV_LOG(ESYSLOG_ERROR, "[RequestVideoTalk] invalid");
         return -1;
     }
-    if (ids.empty()) {
+    if (!ids) {
         TV_LOG(ESYSLOG_ERROR, "[RequestVideoTalk] member userId is too long");
         return -1;
     }
     const int seq = int(m_main.NextSeq());
-    m_main.Post([this, seq, ids = std::move(ids), content = std::string(content)] {
+    m_main.Post([this, seq, ids = std::move(*ids), content = std::string(content)] {
         DoRequest(seq, ids, content);
     });
     return seq;

@@ -49,8 +49,9 @@ void RoomSignals::Send(const Signal& signal) {
         Refuse(signal.operation, {{signal.requestID}, {.text = signal.text, .mayBeEmpty = true}});
     for (const std::string& userID : signal.to)
         if (!error) error = Refuse(signal.operation, {{.text = userID, .mayBeEmpty = true}});
-    // Without a known anchor the service finds him.
-    if (!error && receivers.empty() && signal.command != kRequestJoin) {
+    // Without a known anchor the service finds him. A command may have nobody in its list.
+    const bool mayHaveNone = signal.command == kRequestJoin || (isCustom && signal.to.empty());
+    if (!error && receivers.empty() && !mayHaveNone) {
         TV_LOG(ESYSLOG_ERROR, "[%s] has no receiver", signal.operation);
         error = kRoomBadArgument;
     }
@@ -67,7 +68,7 @@ void RoomSignals::Send(const Signal& signal) {
                            {"from_username", m_room.setting.GetUserName()},
                            {"to_userid", isCustom ? "" : signal.to.front()}};
     JsonObject members = {{"push_subcmd", signal.command}};
-    if (!receivers.empty()) members.emplace_back("dst_ids", std::move(receivers));
+    if (isCustom || !receivers.empty()) members.emplace_back("dst_ids", std::move(receivers));
     contents.insert(contents.end(), signal.contents.begin(), signal.contents.end());
     std::vector<AV::TaskMsg> msgs = signal.msgs;
     msgs.emplace_back("RoomId", roomID);

@@ -287,6 +287,9 @@ TEST(Talk, TwoProcessesExchangeEverything) {
     seq = Relay(ROOM::kRelayDati, "x");
     EXPECT_TRUE(me.WaitFor(Line("relay 0 room", seq, "2 result of x")));
     EXPECT_GT(SendCustomCommand(&member, 1, "jump"), 0);
+    EXPECT_GT(SendCustomCommand(nullptr, 0, "to nobody"), 0);
+    seq = RequestVideoTalk(&member, 0, "to nobody");
+    EXPECT_TRUE(me.WaitFor(Line("talk-asked 0", seq)));
 
     // Bob accepts, and invites me. Only the log tells the invitation's number, one of the next.
     const int first = RequestJoinLive();
@@ -358,7 +361,7 @@ TEST(Talk, WhatCannotBeSentIsRefused) {
         {"no type to get", GetReliableMessage(nullptr, 0)},
         {"no relay data", Relay(ROOM::kRelayDati, nullptr)},
         {"no command", SendCustomCommand(&good, 1, "")},
-        {"no receiver", SendCustomCommand(&good, 0, "x")},
+        {"no list of receivers", SendCustomCommand(nullptr, 1, "x")},
         {"receiver without end", SendCustomCommand(&endless, 1, "x")},
         {"nobody invited", InviteJoinLive(nullptr)},
         {"nobody left", EndJoinLive(nullptr)},
