@@ -1,5 +1,6 @@
 #include "room/session_requests.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "base/log.h"
@@ -31,10 +32,25 @@ std::shared_ptr<RoomInfo> SessionRequests::CopyRoom() const {
 }
 
 void SessionRequests::Login(AnswerHandler onAnswer) {
+    m_login = std::make_shared<OpenLogin>();
+    m_login->onAnswer = std::move(onAnswer);
+    m_login->room = CopyRoom();
+    SendLogin();
+}
+
+void SessionRequests::SendLogin() {
+    const auto login = m_login;
+    const RoomSession& session = login->room->session;
+    const bool isFirst = std::ranges::none_of(m_sent, [&](const auto& sent) {
+        return sent->room->session.roomID == session.roomID &&
+               sent->room->session.userID == session.userID;
+    });
+    if (!isFirst) {
+        TV_LOG(ESYSLOG_NOTICE, "[SendLogin] waits for the answer to an earlier login");
+        return;
+    }
+    m_sent.push_back(login);
     const RoomInfo& info = m_room.info;
-    const auto login = m_login = std::make_shared<OpenLogin>();
-    login->onAnswer = std::move(onAnswer);
-    login->room = CopyRoom();
     m_room.requests.Send({.path = "/tivora/login",
                           .name = "LoginRoomHttp",
                           .answerText = "[LoginRoom] error: %u, rsp: %s",
@@ -50,38 +66,49 @@ void SessionRequests::Login(AnswerHandler onAnswer) {
 }
 
 void SessionRequests::OnLoginAnswer(const std::shared_ptr<OpenLogin>& login, RoomAnswer& answer) {
+    std::erase(m_sent, login);
     const bool isLatest = login == m_login;
     if (isLatest) m_login = nullptr;
     if (!login->onLeft) {
-        if (isLatest) login->onAnswer(answer);
-        return;
+        if (isLatest) return login->onAnswer(answer);
+    } else {
+        TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] Already logout");
+        RoomSession& session = login->room->session;
+        if (answer.result == 0) {
+            const RoomLoginRsp rsp = ReadLogin(answer.data, m_room.nowMs());
+            if (rsp.sessionID) session.sessionID = rsp.sessionID;
+            session.uid = rsp.uid;
+        }
+        Leave(*login);
     }
-    TV_LOG(ESYSLOG_NOTICE, "[OnLoginRoomResult] Already logout");
-    RoomSession& session = login->room->session;
-    if (answer.result == 0) {
-        const RoomLoginRsp rsp = ReadLogin(answer.data, m_room.nowMs());
-        if (rsp.sessionID) session.sessionID = rsp.sessionID;
-        session.uid = rsp.uid;
-    }
-    if (session.sessionID) return SendLogout(login->onLeft, login->room);
-    RoomAnswer left;  // he never was in
-    login->onLeft(left);
+    if (m_login && !IsSent(m_login)) SendLogin();
 }
 
 void SessionRequests::Logout(AnswerHandler onLeft) {
     if (!onLeft) onLeft = Silent();
-    if (m_login) {
-        m_login->onLeft = std::move(onLeft);
-    } else {
-        SendLogout(std::move(onLeft), CopyRoom());
-    }
+    if (!m_login) return SendLogout(std::move(onLeft), CopyRoom());
+    m_login->onLeft = std::move(onLeft);
+    if (!IsSent(m_login)) LeaveUnsent(*std::exchange(m_login, nullptr));
 }
 
 bool SessionRequests::GiveUpLogin() {
     const auto login = std::exchange(m_login, nullptr);
     if (!login) return false;
     if (!login->onLeft) login->onLeft = Silent();
+    if (!IsSent(login)) LeaveUnsent(*login);
     return true;
+}
+
+void SessionRequests::LeaveUnsent(const OpenLogin& login) {
+    for (const auto& sent : m_sent)
+        if (!sent->onLeft) sent->onLeft = Silent();
+    Leave(login);
+}
+
+void SessionRequests::Leave(const OpenLogin& login) {
+    if (login.room->session.sessionID) return SendLogout(login.onLeft, login.room);
+    RoomAnswer left;  // he never was in
+    login.onLeft(left);
 }
 
 void SessionRequests::SendLogout(AnswerHandler onLeft, std::shared_ptr<const RoomInfo> room) {

@@ -2,10 +2,16 @@
 //
 // Only the answer to a login names the session that it opens. So the logout of a login under way
 // waits for it, and a login that nobody wants any more is followed by a logout too: else the
-// service would list the user until it gives him up. Only on the room task.
+// service would list the user until it gives him up.
+//
+// Requests may overtake each other on their way, and the service keeps the session of the login
+// that came last. So a login waits until an earlier one to the same room is answered or has failed,
+// which takes no longer than a request may. Only on the room task.
 #pragma once
 
+#include <algorithm>
 #include <memory>
+#include <vector>
 
 #include "room/room_feature.h"
 
@@ -28,13 +34,23 @@ private:
         AnswerHandler onLeft;  // given: nobody wants it any more
     };
 
+    // Sends the latest login, unless another one is on its way to the same room.
+    void SendLogin();
     void OnLoginAnswer(const std::shared_ptr<OpenLogin>& login, RoomAnswer& answer);
     // The room as it is now, with its session.
     std::shared_ptr<RoomInfo> CopyRoom() const;
+    bool IsSent(const std::shared_ptr<OpenLogin>& login) const {
+        return std::ranges::find(m_sent, login) != m_sent.end();
+    }
+    // Ends what is left of a login that nobody wants.
+    void Leave(const OpenLogin& login);
+    // The same for one that still waits, and for what it waits for.
+    void LeaveUnsent(const OpenLogin& login);
     void SendLogout(AnswerHandler onLeft, std::shared_ptr<const RoomInfo> room);
 
     RoomContext& m_room;
-    std::shared_ptr<OpenLogin> m_login;
+    std::shared_ptr<OpenLogin> m_login;              // the latest one
+    std::vector<std::shared_ptr<OpenLogin>> m_sent;  // without an answer yet
 };
 
 }  // namespace VUMO::ROOM

@@ -133,6 +133,22 @@ TEST_F(RoomShowTest, ASessionThatNobodyWantsAnyMoreIsEnded) {
         endsSessionOf("r");
         EXPECT_FALSE(show->LogoutRoom()) << "done";
 
+        AskLogin();
+        show->LogoutRoom();
+        AskLogin();
+        show->LogoutRoom();
+        EXPECT_EQ(requests->Open(kLogin).size(), 1u) << "the second waited for the first";
+        AnswerLogin();
+        endsSessionOf("r");
+        EXPECT_THAT(requests->Open(kLogin), IsEmpty()) << "and isn't wanted any more";
+
+        AskLogin();
+        show->HandleNetTypeDidChange(kNetLine);
+        show->LogoutRoom();
+        AnswerLogin();
+        endsSessionOf("r");
+        recorder.Take();
+
         AskLogin("a");
         AskLogin("b");
         AnswerLogin();

@@ -74,6 +74,35 @@ TEST(Room, ALogoutIsSentHoweverManyThereWere) {
     BASE::GetHttpCenter()->FrequencyThresholdGetter = nullptr;
 }
 
+// One that arrives last at the service would take the place of the session that is wanted.
+TEST(Room, ALoginThatWasGivenUpDoesntOvertakeTheNext) {
+    for (const char* between : {"", "other"}) {
+        RoomFixture fixture;
+        auto& service = fixture.service.room;
+        const auto waitFor = [&](const char* path, size_t count) {
+            for (int i = 0; i < 500 && service.Requests(path).size() < count; ++i)
+                std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        };
+        TestRoom me;
+        service.DelayNext(RoomService::kLogin, 150);
+        me.Login("r");
+        waitFor(RoomService::kLogin, 1);
+        if (*between) {
+            me.Login(between);
+        } else {
+            me.room->LogoutRoom();
+        }
+        me.Login("r");
+        EXPECT_THAT(me.recorder.Until("login 0 r"), ElementsAre("login 0 r"));
+        waitFor(RoomService::kLogout, *between ? 2 : 1);
+        service.AddUser("r", "anna");
+        me.room->GetUserList();
+        EXPECT_THAT(me.recorder.Until("users r +anna", std::chrono::seconds(5)),
+                    ElementsAre("users r +anna"))
+            << between;
+    }
+}
+
 TEST(Room, LoginFailsWithTheReason) {
     const auto answer = [](const char* body, int status = 200) {
         return standin::Answer{.status = status, .body = body};

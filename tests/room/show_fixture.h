@@ -45,7 +45,10 @@ public:
     void AnswerContents(const std::string& path, const std::string& contents) {
         Answer(path, 0, JsonText({{"push_message", contents}}));
     }
-    void Forget() { m_open.clear(); }
+    // All of them fail.
+    void Forget() {
+        while (!m_open.empty()) Answer(std::string(m_open.front().path), 0x1007);
+    }
 
     std::vector<RoomSession> ended;  // logouts of other sessions than the current one
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <chrono>
+#include <thread>
+#include <utility>
 
 namespace standin {
 
@@ -80,8 +82,13 @@ Answer RoomService::Serve(const std::string& path, const std::string& body,
     const auto text = DecipherBody(body, m_secrets);
     if (!text) return RoomCall::Reply(kBadRequest);
 
-    std::lock_guard lock(m_mutex);
+    std::unique_lock lock(m_mutex);
     m_requests[path].push_back(*text);
+    if (const int ms = std::exchange(m_delays[path], 0)) {
+        lock.unlock();
+        std::this_thread::sleep_for(std::chrono::milliseconds(ms));
+        lock.lock();
+    }
     const auto replaced = m_replacements.find(path);
     if (replaced != m_replacements.end() && replaced->second.count != 0) {
         if (replaced->second.count > 0) --replaced->second.count;
@@ -412,6 +419,11 @@ void RoomService::OverrideCode(const std::string& path, int code, int count) {
 void RoomService::EndOverride(const std::string& path) {
     std::lock_guard lock(m_mutex);
     m_replacements.erase(path);
+}
+
+void RoomService::DelayNext(const std::string& path, int ms) {
+    std::lock_guard lock(m_mutex);
+    m_delays[path] = ms;
 }
 
 std::vector<std::string> RoomService::Requests(const std::string& path) const {

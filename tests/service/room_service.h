@@ -99,6 +99,9 @@ public:
     void OverrideCode(const std::string& path, int code, int count = -1);
     void EndOverride(const std::string& path);
 
+    // The next request to the path is on its way for that long: later ones overtake it.
+    void DelayNext(const std::string& path, int ms);
+
     // The deciphered JSON texts of the requests to a path, in order of arrival.
     std::vector<std::string> Requests(const std::string& path) const;
 
@@ -155,6 +158,7 @@ private:
         int count = 0;
     };
     std::map<std::string, Replacement> m_replacements;
+    std::map<std::string, int> m_delays;  // in ms, by path
     uint64_t m_lastSession = 0;
     int m_intervalMs = 2000;
     int m_timeoutMs = 10000;
