@@ -245,14 +245,21 @@ void RoomMessages::OnPage(const RoomAnswer& answer) {
     m_pull.failures = 0;
     Messages messages = ReadMessages(contents["msg_data"], kMaxPulledUserID, std::string::npos);
     int current = contents["ret_msg_id"].GetInt();
-    if (std::exchange(m_pull.isOfNewest, false)) {
-        for (const RoomMessage& message : messages)
-            if (message.sendTime < m_joinedMs)
-                m_delivered.insert(message.messageID);  // never to be
-        std::reverse(messages.begin(), messages.end());
-        current = contents["server_msg_id"].GetInt();
+    const int newest = contents["server_msg_id"].GetInt();
+    m_pull.newest = std::max(m_pull.newest, newest);
+    if (m_pull.isOfNewest) {
+        const bool isFirst = m_pull.next == 0;
+        if (isFirst) m_pull.backFrom = newest;
+        const bool isOlder = isFirst || current <= m_pull.next;
+        if (HoldOlder(std::move(messages)) && isOlder && current > 1) {
+            m_pull.next = current - 1;
+            return PullPage();
+        }
+        messages = std::exchange(m_held, {});
+        current = m_pull.backFrom;
+        m_pull.next = 0;
+        m_pull.isOfNewest = false;
     }
-    m_pull.newest = std::max(m_pull.newest, contents["server_msg_id"].GetInt());
     // Pages that don't advance would go on for ever.
     if (current < m_pull.newest && current >= m_pull.next) {
         m_pull.next = current + 1;
@@ -264,6 +271,18 @@ void RoomMessages::OnPage(const RoomAnswer& answer) {
         m_held.clear();
     }
     Deliver(std::move(messages));
+}
+
+bool RoomMessages::HoldOlder(Messages page) {
+    bool isWanted = !page.empty();
+    for (const RoomMessage& message : page) {
+        if (message.sendTime >= m_joinedMs) continue;
+        m_delivered.insert(message.messageID);  // never to be
+        isWanted = false;
+    }
+    m_held.insert(m_held.begin(), std::make_move_iterator(page.rbegin()),
+                  std::make_move_iterator(page.rend()));
+    return isWanted && m_held.size() < kMaxHeld;
 }
 
 void RoomMessages::Deliver(Messages messages) {

@@ -49,9 +49,10 @@ private:
     void CountOwn(int messageID);
     void Count(int lastID, int count);
     void StartPull(int from);
-    // While no number is known: the newest page, of which those count that were sent since the
-    // login.
+    // While no number is known: from the newest page back to the login.
     void StartPullOfNewest();
+    // Puts a page, newest first, before what is held. False: it goes back far enough.
+    bool HoldOlder(Messages page);
     void PullPage();
     void OnPage(const RoomAnswer& answer);
     // Without this user's and those that were delivered already.
@@ -62,6 +63,7 @@ private:
         bool isAsked = false;  // for a page whose answer is to come
         bool isOfNewest = false;
         int next = 0;      // first message of the page asked for
+        int backFrom = 0;  // where a pull of the newest began
         int newest = 0;    // that the service has told of
         int failures = 0;  // of this page
     } m_pull;

@@ -230,6 +230,29 @@ TEST_F(RoomPushesTest, TheFirstMessagesMayComeWhileTheConnectionIsDown) {
         Login(R"("stream_seq":10,"ret_timestamp":5000)");
         comeBackTo(8, message(8, 7000) + "," + message(7, 6000) + "," + message(6, 4000));
         EXPECT_THAT(recorder.Take(), ElementsAre("messages r u:7 u:8"));
+
+        // More were sent than fit into a page.
+        show->Uninit();
+        Init();
+        Login(R"("stream_seq":10,"ret_timestamp":5000)");
+        show->OnPushReconnecting();
+        show->OnPushReloginSuccess();
+        recorder.Take();
+        const auto page = [&](int last, const std::string& messages) {
+            requests->AnswerContents(kMessages, R"({"server_msg_id":10,"ret_msg_id":)" +
+                                                    std::to_string(last) + R"(,"msg_data":[)" +
+                                                    messages + "]}");
+        };
+        page(9, message(10, 7000) + "," + message(9, 7000));
+        EXPECT_THAT(
+            requests->Open(kMessages),
+            ElementsAre(JsonText(RequestMembers(
+                3002, {{"msg_id", 8}, {"msg_priority", 2}, {"msg_count", 50}, {"sort_type", 1}}))));
+        Push(kPushRoomMessage, R"({"ret_msg_id":11,"msg_data":[)" + message(11, 7000) + "]}");
+        page(7, message(8, 6000) + "," + message(7, 4000));
+        page(11, message(11, 7000));
+        EXPECT_THAT(requests->Open(kMessages), IsEmpty());
+        EXPECT_THAT(recorder.Take(), ElementsAre("messages r u:8 u:9 u:10 u:11"));
     });
 }
 
