@@ -187,7 +187,8 @@ void RoomLogin::OnStreams(ROOM::VumoStreamUpdateType type, const ROOM::VumoStrea
 
 void RoomLogin::OnUsers(const ROOM::VumoUserInfo* users, unsigned count, const char* roomID,
                         ROOM::VumoUserUpdateType type) {
-    if (count == 0 || !roomID) return;
+    // An empty list tells that all the others have left.
+    if (!roomID || (count == 0 && type != ROOM::kUserListFull)) return;
     if (!IsOf(roomID)) TV_LOG(ESYSLOG_WARNING, "[VumoTivoraImpl::OnUserUpdate] NOT FOR THIS ROOM");
     m_callbacks.OnUserUpdate(users, count, type);
 }

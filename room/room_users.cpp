@@ -41,7 +41,7 @@ void RoomUsers::Reset() {
     OnLoginSent();
     m_seq = 0;
     m_seqBeforeQuery = 0;
-    m_isWanted = false;
+    m_isWanted = m_isMissing = false;
 }
 
 // Pages of two sessions don't make one list.
@@ -61,7 +61,7 @@ void RoomUsers::GetServerLatestUserList() {
 }
 
 void RoomUsers::Fetch(const char* operation, bool timeAscending) {
-    m_isWanted = true;
+    m_isWanted = m_isMissing = true;
     if (!m_room.IsLoggedIn() || m_isQuerying) {
         TV_LOG(ESYSLOG_ERROR, "[%s] is %s", operation, m_isQuerying ? "querying" : "not login");
         return;
@@ -139,7 +139,7 @@ void RoomUsers::OnGetCurrentUserList(uint32_t index, RoomAnswer& answer) {
 }
 
 void RoomUsers::Finish() {
-    m_isQuerying = false;
+    m_isQuerying = m_isMissing = false;
     MergePendingUpdates();
     const UserList users = std::exchange(m_fetched, {});
     UpdateAnchorInfo(users);
@@ -152,6 +152,7 @@ void RoomUsers::Finish() {
 }
 
 void RoomUsers::OnHeartBeat(const AV::CVumoJson& data) {
+    if (m_isMissing && !m_isQuerying) return Fetch("GetServerUserList", m_isAscending);
     const int seq = int(data["user_seq"].GetUInt());
     if (!m_isWanted || !m_room.info.userStateFlag || m_seq == 0 || m_seq == seq || m_isQuerying)
         return;

@@ -71,6 +71,7 @@ private:
     UserList m_pending;          // pushed meanwhile
     bool m_isAscending = false;  // the order of the running fetch, the same for all its pages
     bool m_isWanted = false;     // the application has asked for a list
+    bool m_isMissing = false;    // and the latest fetch failed: each heartbeat tries again
 };
 
 }  // namespace VUMO::ROOM

@@ -135,6 +135,10 @@ public:
     }
 
 private:
+    void OnUserUpdate(const ROOM::VumoUserInfo*, unsigned count,
+                      ROOM::VumoUserUpdateType type) override {
+        Add(type == ROOM::kUserListFull ? "all-users" : "users", count);
+    }
     void OnSendRoomMessage(int error, const char* room, int seq, unsigned long long) override {
         Add("message-sent", error, Text(room), seq);
     }
@@ -397,6 +401,15 @@ TEST(Talk, WhatCannotBeSentIsRefused) {
         Line("reliable-sent", int(ROOM::kRoomBadArgument), "null", reliable)));
     EXPECT_TRUE(RespondVideoTalk(12345, true));
     EXPECT_TRUE(me.WaitFor("talk-answered -1 12345"));
+}
+
+// Else the application would keep users who have left.
+TEST(Talk, ARoomWithoutOthersIsTold) {
+    Talker me;
+    me.Init();
+    SetRoomConfig(true, true);
+    LoginRoom("room");
+    EXPECT_TRUE(me.WaitFor("all-users 0"));
 }
 
 TEST(Talk, TheSdkMayEndInsideAnyCallback) {

@@ -182,6 +182,9 @@ TEST_F(RoomUsersTest, PagesAndPushesMakeOneList) {
             Push(kPushUserInfo, With(users, "\"server_user_seq\":" + std::to_string(seq)));
         };
         show->users.GetServerUserList();
+        requests->Answer(kUsers, 0x1007);
+        EXPECT_THAT(requests->Open(kUsers), IsEmpty());
+        HeartBeat(0);
         page(Users({"a", "me", "x"}), 1);
         EXPECT_THAT(requests->Open(kUsers), ElementsAre(R"({"user_index":2,"sort_type":0})"));
         push(Users({"x"}, kUserDeleted), 8);
