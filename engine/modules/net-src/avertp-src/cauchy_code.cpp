@@ -62,8 +62,16 @@ private:
     std::vector<uint8_t> m_rows;  // empty for m = 2, whose factors are the columns themselves
 };
 
+// In words, which the compiler can't do by itself: the blocks might overlap.
 void Xor(uint8_t* target, const uint8_t* source, size_t length) {
-    for (size_t i = 0; i < length; ++i) target[i] ^= source[i];
+    size_t i = 0;
+    for (uint64_t word, other; i + sizeof word <= length; i += sizeof word) {
+        std::memcpy(&word, target + i, sizeof word);
+        std::memcpy(&other, source + i, sizeof other);
+        word ^= other;
+        std::memcpy(target + i, &word, sizeof word);
+    }
+    for (; i < length; ++i) target[i] ^= source[i];
 }
 
 // target += factor * source. A block is eight parts; part n of the product is the sum of those

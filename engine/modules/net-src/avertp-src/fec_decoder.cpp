@@ -14,6 +14,7 @@ namespace AVE {
 namespace {
 
 constexpr size_t kMaxGroups = 64;
+constexpr size_t kMaxBytes = 8 << 20;
 constexpr int kMaxGroupAgeMs = 10000;
 
 }  // namespace
@@ -22,6 +23,15 @@ void FECDecoder::Reset() {
     m_groups.clear();
     m_waiting.Clear();
     if (m_log.Allows()) Log("[Info] FECDecoder RESET!!!!!\n");
+}
+
+void FECDecoder::DropOldGroups() {
+    size_t bytes = 0;
+    for (const Group& group : m_groups) bytes += group.bytes;
+    while (m_groups.size() > kMaxGroups || bytes > kMaxBytes) {
+        bytes -= m_groups.front().bytes;
+        m_groups.pop_front();
+    }
 }
 
 // The newest group that begins at or before the number, when it reaches that far.
@@ -67,12 +77,13 @@ bool FECDecoder::Store(Group& group, uint16_t number, PacketBytes packet) const 
     PacketBytes& slot = group.packets[static_cast<uint16_t>(number - group.base)];
     if (!slot.empty()) return true;
     slot = std::move(packet);
+    group.bytes += slot.size();
     ++group.media;
     return true;
 }
 
 FECDecoder::Packets FECDecoder::AddFecPacket(std::span<const uint8_t> packet) {
-    while (m_groups.size() > kMaxGroups) m_groups.pop_front();
+    DropOldGroups();
     if (packet.size() < std::max(kFecFields, m_layout.fecHeader)) {
         if (m_log.Allows()) Log("[WARN] fec dec -- header err! len:%zu\n", packet.size());
         return {};
@@ -98,6 +109,7 @@ FECDecoder::Packets FECDecoder::AddFecPacket(std::span<const uint8_t> packet) {
         }
         if (group->done || !group->packets[k + index].empty()) return {};
         group->packets[k + index].assign(packet.begin(), packet.end());
+        group->bytes += packet.size();
         ++group->fec;
         return Decide(*group);
     }
@@ -111,7 +123,8 @@ FECDecoder::Packets FECDecoder::AddFecPacket(std::span<const uint8_t> packet) {
                                     .body = body,
                                     .timeMs = ReadPacketHeader(packet).timeMs,
                                     .packets = Packets(k + m),
-                                    .fec = 1});
+                                    .fec = 1,
+                                    .bytes = packet.size()});
     group->packets[k + index].assign(packet.begin(), packet.end());
     for (int i = 0; i < k; ++i) {
         const auto number = static_cast<uint16_t>(base + i);
@@ -126,15 +139,20 @@ FECDecoder::Packets FECDecoder::AddFecPacket(std::span<const uint8_t> packet) {
 FECDecoder::Packets FECDecoder::Decide(Group& group) {
     if (group.media + group.fec < group.k) return {};
     Packets rebuilt;
-    if (group.media < group.k) {
-        rebuilt = Repair(group);
+    if (const int missing = group.k - group.media; missing > 0) {
         // Only the first packet of error correction is coded alike by all servers. It mends one
         // loss, so a group stays open until it is there and no more than one packet is missing.
-        const bool last = group.media == group.k - 1 && !group.packets[group.k].empty();
-        if (rebuilt.empty() && !last) return {};
+        const bool last = missing == 1 && !group.packets[group.k].empty();
+        if (missing > group.mostMissing && !last) return {};
+        rebuilt = Repair(group);
+        if (rebuilt.empty() && !last) {
+            group.mostMissing = missing / 2;
+            return {};
+        }
     }
     group.done = true;
     group.packets = {};
+    group.bytes = 0;
     return rebuilt;
 }
 

@@ -14,7 +14,8 @@ namespace AVE {
 
 // Rebuilds lost packets of one medium. The server cuts the medium's packets into groups of k and
 // sends m packets of error correction for each; any k of the k + m give back the group.
-// Used by the thread that receives. Holds at most 65 groups and 256 packets without a group.
+// Used by the thread that receives. Holds at most 65 groups, of some 8 MB, and 256 packets without
+// a group; the oldest are dropped.
 class FECDecoder {
 public:
     using Kind = FecKind;
@@ -42,6 +43,11 @@ private:
         Packets packets;                 // by row: k of media, m of error correction; or empty
         int media = 0;
         int fec = 0;
+        size_t bytes = 0;  // of the packets
+        // Repair takes time with the square of what is missing, or more, and is not tried beyond
+        // this. After a failure only when half of that has come: the sender may code otherwise, and
+        // each packet that follows would cost another try.
+        int mostMissing = 64;
     };
     using Groups = std::list<Group>;
 
@@ -60,6 +66,7 @@ private:
         int m_refused = 0;  // too far behind, in a row
     };
 
+    void DropOldGroups();
     Groups::iterator FindGroup(uint16_t number);
     Packets AddToGroup(Groups::iterator group, uint16_t number, PacketBytes packet);
     bool Store(Group& group, uint16_t number, PacketBytes packet) const;

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <ctime>
 
 #include "engine/modules/net-src/avertp-src/cauchy_code.h"
 #include "engine/modules/net-src/avertp-src/fec_encoder.h"
@@ -201,6 +202,20 @@ TEST(FecDecoder, DamagedOrContradictingPacketsRebuildNothing) {
     EXPECT_THAT(decoder.AddFecPacket(good.fec[0]), IsEmpty());
     decoder.AddFecPacket(Group(Kind::kAudio, 200, 8, 1).fec[0]);
     EXPECT_THAT(decoder.AddFecPacket(Group(Kind::kAudio, 203, 1, 1).fec[0]), IsEmpty());
+}
+
+// Each packet beyond the 60 that should do would cost another try.
+TEST(FecDecoder, GroupsThatCantBeRepairedCostLittleTime) {
+    FECDecoder decoder(Kind::kVideo);
+    const std::clock_t begin = std::clock();
+    for (uint8_t group = 0; group < 4; ++group) {
+        for (uint8_t i = 0; i < 190; ++i) {
+            PacketBytes packet = MediaPacket(Kind::kVideo, i, 23 + 24 + 1400);
+            std::ranges::copy(PacketBytes{0x40, group, 0, 60, 190, i}, packet.begin() + 12);
+            EXPECT_THAT(decoder.AddFecPacket(packet), IsEmpty());
+        }
+    }
+    EXPECT_LT(std::clock() - begin, 2 * CLOCKS_PER_SEC);  // 0.02 s, and once 4 s
 }
 
 TEST(FecDecoder, OldGroupsAndPacketsAreForgotten) {
