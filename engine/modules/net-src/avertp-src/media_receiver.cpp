@@ -261,7 +261,7 @@ void CMediaReceiver::RequestLost(Medium& medium) {
                                             .delayDeviation = m_delay.Delay().deviationMs,
                                             .loss = loss,
                                             .overused = m_bitrate.Overused()});
-    for (size_t i = 0; i < requests.size(); i += m_requestLimit) {
+    for (size_t i = 0; i < requests.size() && m_requests.Allows(); i += m_requestLimit) {
         const auto part =
             std::span(requests).subspan(i, std::min(m_requestLimit, requests.size() - i));
         m_link.Send(IsOld() ? ResendPacketOld(medium.cls, part, medium.observer.Started())

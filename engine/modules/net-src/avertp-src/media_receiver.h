@@ -106,6 +106,8 @@ private:
     uint8_t m_protocol = kProtocolCurrent;
     std::atomic<int> m_videoCodec{-1};
     size_t m_requestLimit = 1;
+    // A sender that leaves out thousands of numbers must not be answered with as many packets.
+    CRateLimit m_requests{1000, 500};
     uint32_t m_lastReport = 0;
     CLogLimit m_refusals;
 };

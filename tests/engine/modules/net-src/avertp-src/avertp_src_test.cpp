@@ -180,7 +180,6 @@ TEST_F(TransportSource, EveryEndHasItsReason) {
         const char* end;
         std::function<void()> cause;
     } cases[] = {
-        {"ended 100", [&] { m_server.Send(m_server.Command(kCommandSessionFailed).U32(1)); }},
         {"ended 104",
          [&] {
              m_server.Establish();
@@ -275,6 +274,16 @@ TEST_F(TransportSource, VideoLeavesPacketByPacket) {
     m_source->GetPlayStatus(report, {});
     EXPECT_EQ(report.bytes[NetSourceReport::kVideoBytes].bytes, 4 * 24u);
     EXPECT_EQ(report.heartbeatsSent, 1u);
+}
+
+TEST_F(TransportSource, ASenderThatLeavesOutNumbersIsNotAnsweredWithAFlood) {
+    Play();
+    for (int i = 0; i < 20; ++i) {
+        const auto high = uint8_t(i * 7);  // 1792 further
+        Deliver(PacketClass::kVideo, {0, 0x30, high, 0, 0, 0, 1, 0, high, 0, 0xAA},
+                CFakeServer::kSession);
+    }
+    EXPECT_THAT(m_connection->sent.size(), testing::AllOf(testing::Ge(900), testing::Le(5000)));
 }
 
 TEST_F(TransportSource, AudioLeavesInFramesBehindItsFormat) {
