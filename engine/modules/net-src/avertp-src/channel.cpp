@@ -26,21 +26,6 @@ bool IsHello(std::span<const uint8_t> packet) {
            ReadU24(&packet[13]) == kCommandHello;
 }
 
-// What may come before there is a session. The receivers compare it with what was asked.
-bool IsHandshake(std::span<const uint8_t> packet) {
-    if (packet.size() < kCommandHeaderSize || ReadPacketHeader(packet).cls != PacketClass::kControl)
-        return false;
-    switch (ReadCommandHeader(packet).command) {
-        case kCommandServerHello:
-        case kCommandSessionInfo:
-        case kCommandSessionFailed:
-        case kCommandAuthRequest:
-            return true;
-        default:
-            return false;
-    }
-}
-
 }  // namespace
 
 void CCSChannel::Reset() {
@@ -94,7 +79,8 @@ void CCSChannel::OnPacket(std::span<uint8_t> packet, uint32_t address, uint16_t 
 }
 
 bool CCSChannel::IsExpected(std::span<const uint8_t> packet) {
-    if (m_session == kNoSession) return IsHandshake(packet);
+    // The session is made by commands, and its owner knows by which.
+    if (m_session == kNoSession) return ReadPacketHeader(packet).cls == PacketClass::kControl;
     const uint32_t session = ReadPacketHeader(packet).session;
     if (session == m_session) return true;
     if (m_refusals.Allows())

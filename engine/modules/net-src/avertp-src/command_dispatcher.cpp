@@ -10,6 +10,9 @@ namespace AVE {
 void CCSCmdDispatcher::OnCommand(std::span<const uint8_t> packet) {
     constexpr size_t kMaxAcknowledged = 32;
     const CommandHeader header = ReadCommandHeader(packet);
+    const auto found = m_kinds.find(header.command);
+    Kind& kind = found == m_kinds.end() ? m_others : found->second;
+    if (!kind.limit.Allows()) return;
     if (static_cast<int>(header.type) & 1) {
         const bool repeated = std::ranges::count(m_acknowledged, header.number) > 0;
         PacketBytes acknowledgement = AcknowledgementCommand(header.number);
@@ -18,13 +21,16 @@ void CCSCmdDispatcher::OnCommand(std::span<const uint8_t> packet) {
         if (m_acknowledged.size() == kMaxAcknowledged) m_acknowledged.pop_front();
         m_acknowledged.push_back(header.number);
     }
-    const auto handler = m_handlers.find(header.command);
-    if (handler == m_handlers.end()) {
-        if (m_unknown.Allows())
-            Log("[WARNING] cs-cmd-disp: un-handled command [%u]\n", header.command);
-        return;
-    }
-    handler->second(packet);
+    if (kind.handler)
+        kind.handler(packet);
+    else if (m_unknown.Allows())
+        Log("[WARNING] cs-cmd-disp: un-handled command [%u]\n", header.command);
+}
+
+void CCSCmdDispatcher::Reset() {
+    m_acknowledged.clear();
+    for (auto& [command, kind] : m_kinds) kind.limit.Reset();
+    m_others.limit.Reset();
 }
 
 }  // namespace AVE

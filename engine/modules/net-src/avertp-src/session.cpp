@@ -14,6 +14,7 @@ namespace {
 constexpr uint32_t kRetryMs = 100;
 constexpr int kMaxHellos = 20;   // repeated ones
 constexpr int kMaxRetries = 50;  // hellos and requests for a session together
+constexpr uint32_t kRefusalMs = 500;
 constexpr uint32_t kHeartbeatMs = 1000;
 constexpr int kMaxMissedReplies = 10;
 constexpr int kFrozenMs = 9999;
@@ -29,7 +30,7 @@ CCSConn::CCSConn(std::unique_ptr<CClientConn> connection, Events events, Setting
       m_settings(std::move(settings)),
       m_timers([this] { m_connection->WakeUp(); }, m_settings.clock),
       m_channel({.send = [this](auto packet) { return m_connection->Send(packet); },
-                 .command = [this](auto packet) { m_dispatcher.OnCommand(packet); },
+                 .command = [this](auto packet) { OnCommand(packet); },
                  .acknowledgement = [this](auto packet) { m_sender.OnAcknowledgement(packet); },
                  .media = m_events.media},
                 m_settings.clock),
@@ -47,8 +48,9 @@ CCSConn::CCSConn(std::unique_ptr<CClientConn> connection, Events events, Setting
         .pollTimeout = [this] { return m_timers.Run(); },
         .mayGather = m_settings.mayGather,
     });
-    Register(kCommandServerHello, [this](auto packet) { OnServerHello(packet); });
-    Register(kCommandSessionInfo, [this](auto packet) { OnSessionInfo(packet); });
+    // With a long way to the server several hellos and requests are answered.
+    for (const Command late : {kCommandServerHello, kCommandSessionInfo})
+        Register(late, [](auto) {});
     Register(kCommandSessionFailed, [this](auto packet) { OnSessionFailed(packet); });
     Register(kCommandHeartbeatReply, [this](auto packet) { OnHeartbeatReply(packet); });
     Register(kCommandAuthRequest, [this](auto packet) { OnAuthRequest(packet); });
@@ -95,6 +97,7 @@ void CCSConn::OnConnected() {
     m_helloTime = m_settings.clock();
     m_nonce = Random64();
     m_retries = 0;
+    m_isRefused = false;
     SendRequest();
     WaitForAnswer();
 }
@@ -102,6 +105,7 @@ void CCSConn::OnConnected() {
 void CCSConn::OnClosed() {
     m_heartbeatTimer.Stop();
     m_retryTimer.Stop();
+    m_refusalTimer.Stop();
     // None is acknowledged; one will arrive.
     for (int i = 0; i < 3; ++i) SendCommand(CloseSessionCommand(m_settings.clock()));
     if (m_events.closed) m_events.closed();
@@ -131,10 +135,27 @@ void CCSConn::WaitForAnswer() {
     });
 }
 
+// Until there is a session, anybody can send what it begins with. So that is compared with what was
+// asked, costs next to nothing, and is not counted: the true answer must get through.
+void CCSConn::OnCommand(std::span<const uint8_t> packet) {
+    if (m_state == State::kEstablished) return m_dispatcher.OnCommand(packet);
+    switch (ReadCommandHeader(packet).command) {
+        case kCommandServerHello:
+            return OnServerHello(packet);
+        case kCommandSessionInfo:
+            return OnSessionInfo(packet);
+        case kCommandSessionFailed:
+            return OnRefusal(packet);
+        case kCommandAuthRequest:
+            // The server has the key by now.
+            if (m_state == State::kCreating) m_dispatcher.OnCommand(packet);
+            return;
+        default:
+            return;
+    }
+}
+
 void CCSConn::OnServerHello(std::span<const uint8_t> packet) {
-    // With a long way to the server several hellos are answered. A late answer must not open a
-    // second session.
-    if (m_state == State::kEstablished) return;
     const auto hello = ReadServerHello(packet);
     if (m_state == State::kIdle || !hello || hello->helloTime != m_helloTime ||
         hello->nonce != m_nonce) {
@@ -143,12 +164,23 @@ void CCSConn::OnServerHello(std::span<const uint8_t> packet) {
                 kName);
         return;
     }
-    if (m_state == State::kHelloSent)
-        Log("[INFO] cs-conn: receive server hello [%s], Channel_Index:%d [%s]\n",
-            hello->text.c_str(), m_channelIndex, kName);
-    m_state = State::kCreating;
     m_server = *hello;
+    if (m_state == State::kCreating) return;  // the next request will say so
+    Log("[INFO] cs-conn: receive server hello [%s], Channel_Index:%d [%s]\n", hello->text.c_str(),
+        m_channelIndex, kName);
+    m_state = State::kCreating;
+    m_helloMs = std::max(0, ElapsedMs(m_helloTime, m_arrival));
     SendRequest();
+}
+
+// It doesn't say whom it answers and may be forged. So a session that is given all the same still
+// counts, for as long as the answer may take when some packets are lost.
+void CCSConn::OnRefusal(std::span<const uint8_t> packet) {
+    if (m_state != State::kCreating || std::exchange(m_isRefused, true)) return;
+    Log("[WARNING] cs-conn: session failed [%u]\n", CommandBody(packet).U32());
+    m_refusalTimer.Start(2 * m_helloMs + kRefusalMs, [this](int result) {
+        if (result == CCSTimers::kDue && m_state == State::kCreating) Close();
+    });
 }
 
 void CCSConn::OnSessionFailed(std::span<const uint8_t> packet) {
@@ -158,7 +190,6 @@ void CCSConn::OnSessionFailed(std::span<const uint8_t> packet) {
 }
 
 void CCSConn::OnSessionInfo(std::span<const uint8_t> packet) {
-    if (m_state == State::kEstablished) return;
     if (m_state != State::kCreating) {
         if (m_refusals.Allows())
             Log("[WARNING] cs-conn: receive session info in wrong state [%d]\n",
@@ -182,6 +213,7 @@ void CCSConn::OnSessionInfo(std::span<const uint8_t> packet) {
         m_channelIndex, kName, static_cast<int>(info->session), AddressText(info->address).c_str(),
         info->port);
     m_state = State::kEstablished;
+    m_dispatcher.Reset();
     m_auth.SetSession(ReadPacketHeader(packet), info->address, info->port);
     m_channel.SetProtocol(info->protocol);
     m_channel.SetSession(info->session);

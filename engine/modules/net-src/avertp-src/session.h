@@ -76,9 +76,11 @@ private:
 
     void OnConnected();
     void OnClosed();
+    void OnCommand(std::span<const uint8_t> packet);
     void OnServerHello(std::span<const uint8_t> packet);
     void OnSessionInfo(std::span<const uint8_t> packet);
     void OnSessionFailed(std::span<const uint8_t> packet);
+    void OnRefusal(std::span<const uint8_t> packet);
     void OnHeartbeatReply(std::span<const uint8_t> packet);
     void OnAuthRequest(std::span<const uint8_t> packet);
 
@@ -105,9 +107,12 @@ private:
     int m_retries = 0;
     CLogLimit m_refusals;  // of what comes before the session
     uint32_t m_helloTime = 0;
+    int m_helloMs = 0;  // until the server answered it
+    bool m_isRefused = false;
     uint64_t m_nonce = 0;
     ServerHello m_server;
     CCSTimers::CTimer m_retryTimer{m_timers};
+    CCSTimers::CTimer m_refusalTimer{m_timers};
 
     int m_missedReplies = 0;
     uint32_t m_lastHeartbeat = 0;

@@ -77,6 +77,29 @@ TEST_F(TransportSession, ASessionThatIsNotGivenEndsIt) {
     EXPECT_EQ(m_alarm, Alarm::kNoSession);
 }
 
+// A refusal doesn't say whom it answers, so that anybody can send it.
+TEST_F(TransportSession, ASessionThatIsGivenCountsMoreThanARefusal) {
+    const auto refuse = [&] { m_server->Send(m_server->Command(kCommandSessionFailed).U32(5)); };
+    constexpr int kWayMs = 300;
+    for (const bool isForged : {true, false}) {
+        Start();
+        m_established = m_closed = 0;
+        m_server->ReadHello(m_connection->sent[0]);
+        refuse();  // nothing was asked for yet
+        Pass(kWayMs);
+        m_server->SendHello();
+        for (int ms = 0; ms < kWayMs; ms += 10) refuse(), Pass(10);
+        EXPECT_TRUE(m_connection->open);
+        if (isForged) m_server->SendSession();
+        const uint32_t begin = m_now;
+        Pass(2000);
+        EXPECT_EQ(m_established, isForged);
+        EXPECT_EQ(m_closed, !isForged);
+        EXPECT_LE(ElapsedMs(begin, m_now), isForged ? 2000 : 900);
+        EXPECT_EQ(m_alarm, std::nullopt);
+    }
+}
+
 TEST_F(TransportSession, HeartbeatsMeasureTheWayAndKeepTheSession) {
     Start();
     m_server->Establish();
@@ -170,6 +193,27 @@ TEST_F(TransportSession, ARepeatedCommandActsOnceAndIsAcknowledgedAgain) {
     EXPECT_THAT(m_connection->TakeCommands(),
                 ElementsAre(kCommandAcknowledgement, kCommandAcknowledgement));
     EXPECT_EQ(ReadCommandHeader(m_connection->last).number, ReadCommandHeader(command).number);
+}
+
+TEST_F(TransportSession, AFloodOfCommandsIsNotWorkedThrough) {
+    int calls = 0;
+    Start();
+    m_session->Register(kCommandStreamBegin, [&](auto) { ++calls; });
+    m_server->Establish();
+    m_connection->TakeCommands();
+    const auto flood = [&](uint32_t command, int type) {
+        for (int i = 0; i < 1000; ++i)
+            m_server->Send(m_server->Command(command, type).U32(m_now).U16(1).U16(0));
+        return m_connection->TakeCommands().size();
+    };
+    for (const uint32_t command :
+         {uint32_t{kCommandStreamBegin}, uint32_t{kCommandServerHello}, 9u})
+        EXPECT_LE(flood(command, 3), 100u) << command;
+    EXPECT_LE(flood(kCommandAuthRequest, 2), 100u);
+    EXPECT_THAT(calls, testing::AllOf(testing::Ge(20), testing::Le(100)));
+    // One kind doesn't keep out another.
+    EXPECT_THAT(flood(kCommandHeartbeatReply, 2),
+                testing::AllOf(testing::Ge(20), testing::Le(100)));
 }
 
 TEST_F(TransportSession, ProvesThatItHoldsItsKey) {
