@@ -390,18 +390,15 @@ void PlayChannel::HandlePlayError(const std::string& url, uint32_t veSeq, int di
                LogUrl(m_info.engineUrl).c_str(), Name(m_state));
         return;
     }
-    if (disconnectDetail == kDeniedByServer) {
-        if (HandlePlayDenied(detail)) return;
-        TV_LOG(ESYSLOG_WARNING,
-               "[PlayChannel::HandlePlayError], Didn't Handle Play Deny, Continue The Origin "
-               "Process");
-    }
+    disconnectDetail == kDeniedByServer ? HandlePlayDenied(detail) : HandlePlayBreak();
+}
 
+void PlayChannel::HandlePlayBreak() {
     TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlayError], chnIdx: %d, streamID: %s, state: %s",
            m_index, m_info.streamId.c_str(), Name(m_state));
     bool currentLine = false;
     uint32_t delayMs = kBrokenPlayDelayMs;
-    if (hasStarted) {
+    if (IsState(PlayChannelState::Started)) {
         m_watch.ReportTotals();
         StopMonitorPlay();
         const LineInfo* line = m_info.GetCurrentLine();
@@ -422,7 +419,7 @@ void PlayChannel::HandlePlayError(const std::string& url, uint32_t veSeq, int di
 
 // --- Turned away by the media server ---
 
-bool PlayChannel::HandlePlayDenied(const std::string& detail) {
+void PlayChannel::HandlePlayDenied(const std::string& detail) {
     TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlayDenied], chnIdx: %d, deniedInfo: %s", m_index,
            detail.c_str());
     m_reports.AddEvent("PlayDenied", {{"denied_info", detail}});
@@ -443,6 +440,21 @@ bool PlayChannel::HandlePlayDenied(const std::string& detail) {
            m_info.PlayDenyRetryCount);
     TV_LOG(ESYSLOG_NOTICE, "[PlayChannel::HandlePlayDenied] action: %s",
            PlayDenyActionName(denial.action));
+    const auto obey = [this, denial] {
+        if (Obey(denial)) return;
+        TV_LOG(ESYSLOG_WARNING,
+               "[PlayChannel::HandlePlayError], Didn't Handle Play Deny, Continue The Origin "
+               "Process");
+        HandlePlayBreak();
+    };
+    const uint32_t delayMs =
+        DelayAfterDenial(m_info.PlayDenyRetryCount, GetSetting().playDenyMaxRetries.Get());
+    const bool leadsElsewhere = denial.action != PlayDenial::Action::StopPlay;
+    leadsElsewhere&& delayMs > 0 ? m_enginePlay.RunLater(delayMs, obey) : obey();
+}
+
+// False: it says nothing that can be done.
+bool PlayChannel::Obey(const PlayDenial& denial) {
     switch (denial.action) {
         case PlayDenial::Action::StopPlay:
             HandleDeniedStop(denial.error);

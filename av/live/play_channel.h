@@ -118,7 +118,9 @@ private:
     void PlayAnew(VumoLiveStream stream);
     void RetryRecvWithDelay(bool currentLine, uint32_t delayMs);
 
-    bool HandlePlayDenied(const std::string& detail);
+    void HandlePlayBreak();
+    void HandlePlayDenied(const std::string& detail);
+    bool Obey(const PlayDenial& denial);
     void HandleDeniedStop(int error);
     bool HandlePlayDenyRedirect(const PlayDenial& denial);
     bool Redispatch();

@@ -26,6 +26,12 @@ uint32_t DelayAfterFailedStart(const StreamInfo& stream, uint32_t failedStarts) 
     return std::min(std::max(stream.engineFailCount * 1000, rounds * kRoundDelayMs), kMaxDelayMs);
 }
 
+uint32_t DelayAfterDenial(uint32_t denials, uint32_t most) {
+    constexpr uint32_t kMostAtOnce = 8;
+    const uint32_t rounds = denials - std::min({denials, most, kMostAtOnce});
+    return std::min(rounds, kMaxDelayMs / kRoundDelayMs) * kRoundDelayMs;
+}
+
 LineRetry GetLineRetryStrategy(const LineInfo& line, int64_t nowSec) {
     if (nowSec - line.aliveTimeSec <= kMaxSilenceSec) return LineRetry::None;
     TV_LOG(ESYSLOG_ERROR, "[GetLineRetryStrategy], maybe tcp broken");

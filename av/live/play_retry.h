@@ -18,6 +18,10 @@ inline constexpr int64_t kSearchAgainSec = 60;
 // earlier ones since the last play begin.
 uint32_t DelayAfterFailedStart(const StreamInfo& stream, uint32_t failedStarts);
 
+// Media servers sent the play elsewhere `denials` times without letting it run. Up to `most` it
+// goes there at once, then the waits grow: they may lead round in a ring.
+uint32_t DelayAfterDenial(uint32_t denials, uint32_t most);
+
 enum class LineRetry { None, SameLine, NextLine };
 
 // What to do about a line in a monitor cycle without data.

@@ -184,19 +184,35 @@ TEST_F(PlayChannelTest, LeavesNoPlayBehindWhenAnotherTakesItsPlace) {
 
 TEST_F(PlayChannelTest, DoesNotHammerAServerThatRefuses) {
     av.setting.playLoopRetry.Set(true);
-    OnMain(Play({"a", "b"}));
-    int plays = 0;
-    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(2400);
-    while (std::chrono::steady_clock::now() < end) {
-        OnMain([&] {
-            if (engine->TakeCalls().empty()) return;
-            ++plays;
-            Fail(1)();
-        });
-        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    const struct {
+        int reason;
+        const char* detail;
+        std::chrono::milliseconds time;
+        int least, most;
+    } cases[] = {
+        // Each address at once, then again, later each time.
+        {1, "", std::chrono::milliseconds(2400), 4, 6},
+        // To another server at once, but not for ever: they may lead round.
+        {105, R"({"action":3,"ins":[{"ip":"127.0.0.1","port":99}]})",
+         std::chrono::milliseconds(1000), 6, 12},
+    };
+    for (const auto& c : cases) {
+        OnMain(Play({"a", "b"}));
+        int plays = 0;
+        const auto end = std::chrono::steady_clock::now() + c.time;
+        while (std::chrono::steady_clock::now() < end) {
+            OnMain([&] {
+                if (engine->TakeCalls().empty()) return;
+                ++plays;
+                Fail(c.reason, c.detail)();
+            });
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+        EXPECT_GE(plays, c.least) << c.reason;
+        EXPECT_LE(plays, c.most) << c.reason;
+        OnMain(Stop());
+        engine->TakeCalls();
     }
-    EXPECT_GE(plays, 4) << "each address at once, then again, later each time";
-    EXPECT_LE(plays, 6);
 }
 
 // A record that waits for a server to come back would wait for ever when another took its place.
