@@ -109,6 +109,7 @@ void CAudioPayload::SetConfig(std::span<const uint8_t> config) {
 bool CAudioPayload::SendFormat() {
     const auto layout = ReadLayout(m_header->layout);
     if (!layout || m_header->codec >= std::size(kCodecs)) return false;
+    if (!m_formats.Allows()) return false;
     const int32_t codec = kCodecs[m_header->codec];
     if (codec == kCodecAac && m_config.empty()) m_config = UsualAacConfig(*layout);
     m_frameMs = layout->frameMs;

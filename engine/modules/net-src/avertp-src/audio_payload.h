@@ -19,20 +19,22 @@ public:
 
     void SetOutputPin(const ModulePin& pin) { m_pin = pin; }
     // The next frame is preceded by its format.
-    void Reset() { *this = CAudioPayload(m_pin); }
+    void Reset() { *this = CAudioPayload(m_pin, m_formats); }
 
     // At least kMediaHeaderSize bytes; `timeMs` is the header's time without its wrap. Frames
     // before a damaged one are handed on.
     void OnPacket(std::span<uint8_t> packet, int64_t timeMs);
 
 private:
-    explicit CAudioPayload(const ModulePin& pin) : m_pin(pin) {}
+    CAudioPayload(const ModulePin& pin, const CRateLimit& formats)
+        : m_pin(pin), m_formats(formats) {}
 
     bool SendFormat();
     bool SendFrame(std::span<uint8_t> frame);
     void SetConfig(std::span<const uint8_t> config);
 
     ModulePin m_pin;
+    CRateLimit m_formats{20, 60000};      // codecs are opened for each; other sound is left out
     std::optional<AudioHeader> m_header;  // of the last packet
     std::vector<uint8_t> m_config;        // of the codec, for AAC
     bool m_formatSent = false;

@@ -217,6 +217,7 @@ bool CMediaReceiver::SendVideoFormat(int codec) {
         if (m_refusals.Allows()) LogError("[ERROR] ave_rtp_src: unknown video codec: %d.\n", codec);
         return false;
     }
+    if (!m_videoFormats.Allows()) return false;
     m_videoCodec = codec;
     MediaFormat format;
     format.SetVideo(EngineCodec(codec), 0, 0);

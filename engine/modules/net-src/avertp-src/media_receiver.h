@@ -106,6 +106,7 @@ private:
     uint8_t m_protocol = kProtocolCurrent;
     std::atomic<int> m_videoCodec{-1};
     size_t m_requestLimit = 1;
+    CRateLimit m_videoFormats{20, 60000};  // codecs are opened for each
     // A sender that leaves out thousands of numbers must not be answered with as many packets.
     CRateLimit m_requests{1000, 500};
     uint32_t m_lastReport = 0;

@@ -311,5 +311,20 @@ TEST_F(TransportSource, AudioLeavesInFramesBehindItsFormat) {
     EXPECT_THAT(m_format.Config(), ElementsAre(0x2B, 0x92, 0x08, 0x00));
 }
 
+// Every format makes decoders and encoders begin anew.
+TEST_F(TransportSource, AStreamMayChangeItsFormatNowAndThen) {
+    Play();
+    Events();
+    for (int i = 0; i < 100; ++i) {
+        DeliverAudio({0, 1, 1}, i % 2 ? 0x73 : 0x93);
+        DeliverVideo(uint8_t(i), i % 2 ? 0 : 2);
+    }
+    const auto isFormat = [](const std::string& event) {
+        return event.find("format") != event.npos;
+    };
+    EXPECT_THAT(std::ranges::count_if(Events(), isFormat),
+                testing::AllOf(testing::Ge(10), testing::Le(50)));
+}
+
 }  // namespace
 }  // namespace AVE
