@@ -37,7 +37,8 @@ void EngineNotices::AVE_OnPlayBegin(int channel, const char* url, uint64_t veSeq
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [CVumoLiveShow::AVE_OnPlayBegin] chnIdx: %d, streamUrl: %s, veSeq: %u",
            channel, LogUrl(Text(url)).c_str(), unsigned(veSeq));
-    PostToMainTask([this, channel, url = Text(url), veSeq] {
+    const NoticeQueue::Kind begin{"play begin", channel, std::to_string(veSeq)};
+    m_playNotices.PostNewest(begin, [this, channel, url = Text(url), veSeq] {
         TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::AVE_OnPlayBegin] enter");
         if (const auto play = m_show.GetPlayChannel(channel))
             play->HandlePlaySuccess(url, uint32_t(veSeq));
@@ -55,7 +56,7 @@ void EngineNotices::AVE_OnPlayEnd(int channel, const char* url, int reason, uint
            "detail:%d",
            channel, LogUrl(Text(url)).c_str(), unsigned(veSeq), reason);
     if (reason == 0) return;  // we stopped it
-    PostToMainTask([this, channel, url = Text(url), reason, veSeq, text] {
+    m_playNotices.Post(channel, [this, channel, url = Text(url), reason, veSeq, text] {
         TV_LOG(ESYSLOG_NOTICE, "[CVumoLiveShow::AVE_OnPlayEnd] enter");
         if (const auto play = m_show.GetPlayChannel(channel))
             play->HandlePlayError(url, uint32_t(veSeq), reason, text);
@@ -63,7 +64,8 @@ void EngineNotices::AVE_OnPlayEnd(int channel, const char* url, int reason, uint
 }
 
 void EngineNotices::AVE_OnPlayTraceEvent(int category, int event, int channel) {
-    PostToMainTask([this, category, event, channel] {
+    const NoticeQueue::Kind trace{"trace", channel, std::to_string(category)};
+    m_playNotices.PostNewest(trace, [this, category, event, channel] {
         if (!m_isEngineStarted()) {
             TV_LOG(ESYSLOG_ERROR, "[CVumoLiveShow::AVE_OnPlayTraceEvent] engine already stoped");
             return;
@@ -79,32 +81,12 @@ std::string EngineNotices::StreamOf(int channel, uint64_t record) const {
     return m_records.streamOf(record, StreamOf(channel));
 }
 
-void EngineNotices::PostRecordNotice(Job notice) {
-    {
-        std::lock_guard lock(m_noticesMutex);
-        m_recordNotices.push_back(std::move(notice));
-    }
-    PostToMainTask([this] { DeliverRecordNotices(); });
-}
-
-void EngineNotices::DeliverRecordNotices() {
-    for (;;) {
-        Job notice;
-        {
-            std::lock_guard lock(m_noticesMutex);
-            if (m_recordNotices.empty()) return;
-            notice = std::move(m_recordNotices.front());
-            m_recordNotices.pop_front();
-        }
-        notice();
-    }
-}
-
 void EngineNotices::AVE_OnRecordBegin(int channel, uint64_t record, const char* path) {
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [CVumoLiveShow::AVE_OnRecordBegin] chnIdx: %d, path_and_name: %s", channel,
            Text(path).c_str());
-    PostRecordNotice([channel, streamID = StreamOf(channel, record), path = Text(path)] {
+    const std::string streamID = StreamOf(channel, record);
+    m_recordNotices.Post(channel, [channel, streamID, path = Text(path)] {
         GetCallbackCenter().OnRecordBegin(NameOf(channel, streamID), path.c_str());
     });
 }
@@ -116,7 +98,7 @@ void EngineNotices::AVE_OnRecordEnd(int channel, uint64_t record, const char* pa
            "KEY_RECORD [CVumoLiveShow::AVE_OnRecordEnd] chnIdx: %d, streamId: %s, path_and_name: "
            "%s, reason: %d",
            channel, streamID.c_str(), Text(path).c_str(), reason);
-    PostRecordNotice([this, record, reason] { m_records.ended(record, reason); });
+    m_recordNotices.Post(channel, [this, record, reason] { m_records.ended(record, reason); });
 }
 
 void EngineNotices::AVE_OnVideoSizeChanged(int channel, int width, int height) {
@@ -133,7 +115,7 @@ void EngineNotices::AVE_OnVideoSizeChanged(int channel, int width, int height) {
         "KEY_RECORD [CVumoLiveShow::AVE_OnVideoSizeChanged] chnIdx: %d, streamId: %s, width: %d, "
         "height: %d",
         channel, streamID.c_str(), width, height);
-    PostRecordNotice([channel, streamID, width, height] {
+    m_recordNotices.PostNewest({"video size", channel, streamID}, [=] {
         GetCallbackCenter().OnRecordVideoSizeChanged(NameOf(channel, streamID), width, height);
     });
 }
@@ -151,7 +133,7 @@ void EngineNotices::AVE_OnRemoteMicOperation(int channel, int operation, int rea
            "KEY_RECORD [CVumoLiveShow::AVE_OnRemoteMicOperation] chnIdx: %d, streamId: %s, "
            "operation: %d, reason: %d",
            channel, streamID.c_str(), operation, reason);
-    PostRecordNotice([channel, streamID, operation, reason] {
+    m_recordNotices.PostNewest({"microphone", channel, streamID}, [=] {
         GetCallbackCenter().OnRecordRemoteMicOperation(NameOf(channel, streamID), operation,
                                                        reason);
     });
@@ -172,7 +154,7 @@ void EngineNotices::OnRecordFilePath(int channel, uint64_t record, const char* p
             channel, path);
         return;
     }
-    PostRecordNotice([channel, streamID, path = std::string(path), kind, first, second] {
+    m_recordNotices.Post(channel, [=, path = std::string(path)] {
         GetCallbackCenter().OnRecordFilePath(NameOf(channel, streamID), path.c_str(), kind, first,
                                              second);
     });

@@ -1,4 +1,5 @@
-// Takes the engine's notifications, which come on its own threads, over to "mt".
+// Takes the engine's notifications, which come on its own threads, over to "mt". How many wait
+// there doesn't depend on what a stream sends.
 //
 // Nothing here waits for "mt", since "mt" waits for the engine in its turn; and nothing calls the
 // application from inside an engine call, except the record data, which the muxer's thread hands
@@ -6,13 +7,12 @@
 #pragma once
 
 #include <atomic>
-#include <deque>
 #include <functional>
-#include <mutex>
 #include <string>
 
 #include "av/live/engine_owner.h"
 #include "av/live/live_show.h"
+#include "av/live/notice_queue.h"
 #include "av/settings/task_runner.h"
 
 namespace VUMO::AV {
@@ -50,10 +50,9 @@ public:
                           unsigned second) override;
 
     // On "mt": what is queued about records, without waiting for its turn.
-    void DeliverRecordNotices();
+    void DeliverRecordNotices() { m_recordNotices.DeliverAll(); }
 
 private:
-    void PostRecordNotice(Job notice);
     std::string StreamOf(int channel, uint64_t record) const;
     // Empty also for the mixed record and for external channels.
     std::string StreamOf(int channel) const;
@@ -63,8 +62,8 @@ private:
     const std::function<bool()> m_isEngineStarted;
     std::atomic<uint64_t> m_blocks{0};
 
-    std::mutex m_noticesMutex;
-    std::deque<Job> m_recordNotices;
+    NoticeQueue m_playNotices;
+    NoticeQueue m_recordNotices;
 };
 
 }  // namespace VUMO::AV
