@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "base/system.h"
 #include "engine/framework/log.h"
 #include "engine/framework/media_frame.h"
 #include "engine/framework/tick_ms.h"
@@ -31,9 +32,18 @@ constexpr uint32_t kAudioFlags =
     kFrameTimed | kFrameFromSource | 0x4 | kFramePacket | kFrameTransportAudio;
 constexpr uint32_t kVideoFlags = kFrameTimed | kFrameFromSource | kFrameFormat;
 
+// Pictures are cut into slices of a packet's size at the smallest. A frame of millions of units
+// would keep its thread, and whoever stops it, for seconds.
+constexpr int kMaxUnits = 10000;
+
 // Times that differ by less belong to one run of the stream, also across a wrap of their field.
 constexpr int64_t kSameRunMs = 3600 * 1000;
 constexpr int64_t kMaxAudioGapMs = 2000;
+
+// Whenever the sound's format changes, codecs are opened here and behind. A stream may do that so
+// often at once, and then once more in each period.
+constexpr int64_t kAudioChanges = 20;
+constexpr int64_t kAudioChangeMs = 5000;
 
 }  // namespace
 
@@ -96,9 +106,9 @@ void CFlvDemuxer::OnAudioTag(uint8_t* data, int length, uint32_t timeMs) {
         return;
     }
     const int soundFormat = data[0] >> 4, soundType = data[0] & 1;
-    if (soundFormat != std::exchange(m_soundFormat, soundFormat)) m_audioFormatPending = true;
+    if (soundFormat != std::exchange(m_soundFormat, soundFormat)) OnAudioChanged();
     if (soundType != std::exchange(m_soundType, soundType) && soundFormat == kSoundMp3)
-        m_audioFormatPending = true;
+        OnAudioChanged();
 
     const uint32_t now = GetTickMs();
     m_status.CountBytes(NetSourceReport::kMediaBytes, length, now);
@@ -127,7 +137,18 @@ void CFlvDemuxer::StoreAudioConfig(std::span<const uint8_t> config) {
     }
     if (config.empty() || std::ranges::equal(config, m_audioConfig)) return;
     m_audioConfig.assign(config.begin(), config.end());
-    m_audioFormatPending = true;
+    OnAudioChanged();
+}
+
+// False: too many. The sound is left out until there is room for another change.
+bool CFlvDemuxer::AcceptAudioChange() {
+    if (!m_audioChanged) return true;
+    const int64_t now = vumo_steady_ms();
+    const int64_t spent = std::max(m_audioChangesSpentMs, now) + kAudioChangeMs;
+    if (spent > now + kAudioChanges * kAudioChangeMs) return false;
+    m_audioChangesSpentMs = spent;
+    m_audioChanged = false;
+    return true;
 }
 
 void CFlvDemuxer::OutputAudio(int soundFormat, std::span<uint8_t> tag, int64_t timeMs) {
@@ -138,6 +159,7 @@ void CFlvDemuxer::OutputAudio(int soundFormat, std::span<uint8_t> tag, int64_t t
     const std::span<uint8_t> data = tag.subspan(aac ? 2 : 1);
     if (m_audioFormatPending) {
         MediaFormat format;
+        if (!AcceptAudioChange()) return;
         if (!MakeAudioFormat(soundFormat, tag[0] >> 2 & 3, data, format)) return;
         m_audio.pin.Send(format);
         m_audioFormatPending = false;
@@ -247,6 +269,10 @@ int CFlvDemuxer::ConvertNalus(std::span<uint8_t> data, int64_t dtsMs, int64_t pt
                               bool& sideInfo) {
     int units = 0, firstType = 0;
     for (std::span<uint8_t> rest = data; rest.size() >= 4; ++units) {
+        if (units == kMaxUnits) {
+            Log("[WARNING] rtmp-src: more than %d nalus in a frame\n", kMaxUnits);
+            return -1;
+        }
         const size_t length = ReadU32(rest.data());
         if (length > rest.size() - 4) {
             Log("[WARNING] rtmp-src: nalu length error len[%d] nNaluLen[%u]\n",

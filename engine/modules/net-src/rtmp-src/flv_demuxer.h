@@ -55,6 +55,8 @@ private:
     void OutputAudio(int soundFormat, std::span<uint8_t> data, int64_t timeMs);
     bool MakeAudioFormat(int soundFormat, int rateIndex, std::span<const uint8_t> data,
                          MediaFormat& format);
+    void OnAudioChanged() { m_audioFormatPending = m_audioChanged = true; }
+    bool AcceptAudioChange();
     bool SelectDecoder(int32_t codec, int decoder);
     void StoreAudioConfig(std::span<const uint8_t> config);
 
@@ -75,6 +77,8 @@ private:
     uint16_t m_audioSequence = 0;
     int64_t m_lastAudioMs = 0;
     bool m_audioFormatPending = true;
+    bool m_audioChanged = false;        // and nobody behind knows yet
+    int64_t m_audioChangesSpentMs = 0;  // when kAudioChanges are free again
     int m_soundFormat = -1;
     int m_soundType = -1;
     std::vector<uint8_t> m_audioConfig;  // of AAC; empty until the play brings it

@@ -224,6 +224,31 @@ TEST_F(FlvDemuxer, SendsNoAacBeforeItsConfiguration) {
     }
 }
 
+// Each change costs codecs here and behind.
+TEST_F(FlvDemuxer, FollowsTheSoundOnlyThroughSoManyChanges) {
+    for (int i = 0; i < 200; ++i) {
+        const Bytes config{0x12, uint8_t(i % 2 ? 0x10 : 0x08)};
+        const auto silence = GetAacSilentFrame(config.data(), 2);
+        Bytes frame{0xAF, 1};
+        frame.insert(frame.end(), silence.begin(), silence.end());
+        Audio({0xAF, 0, config[0], config[1]}, i * 20);
+        Audio(frame, i * 20);
+    }
+    EXPECT_GE(sink.Formats().size(), 10u);
+    EXPECT_LE(sink.Formats().size(), 30u);
+    EXPECT_EQ(sink.Frames().size(), sink.Formats().size()) << "none under a foreign format";
+}
+
+TEST_F(FlvDemuxer, RefusesFramesOfCountlessUnits) {
+    Header(7, kAvcRecord);
+    for (const size_t units : {1000u, 1000000u}) {
+        Bytes tag{0x17, 1, 0, 0, 0};
+        for (size_t i = 0; i < units; ++i) tag.insert(tag.end(), {0, 0, 0, 1, 0x65});
+        Video(tag, 0);
+    }
+    EXPECT_EQ(sink.Frames().size(), 2u) << "the parameter sets and the first";
+}
+
 TEST_F(FlvDemuxer, ReportsAMissingDecoderOnce) {
     int missing = 0;
     callbacks.decoderMissing = [&](int, int) { ++missing; };
