@@ -26,7 +26,11 @@ CRtpParser::CRtpParser() : CModuleBase("CRtpParser") {
     m_videoJitter.output = Bind(this, &CRtpParser::OnJoinedFrame);
     // What the transcoder made is in the record's codec already.
     m_transcoder.output = Bind(this, &CRtpParser::PassAudio);
-    m_videoReader.onSize = Bind(this, &CRtpParser::OnVideoSize);
+    m_videoReader.onSize = [this](int width, int height) {
+        m_width = width;
+        m_height = height;
+        m_hasReadSize = true;
+    };
     m_videoReader.onSideInfo = [this](std::span<const uint8_t> data) {
         if (m_onMediaSide) m_mediaSide.emplace_back(data.begin(), data.end());
     };
@@ -72,7 +76,7 @@ int CRtpParser::Uninit() {
 }
 
 int CRtpParser::Start() {
-    std::lock_guard lock(m_mutex);
+    const Lock lock(*this);
     if (m_running) return 0;
     m_droppedForKeyFrame = 0;
     m_waitForKeyFrame = true;
@@ -118,7 +122,6 @@ void CRtpParser::SetRecordAudioCodec(int encoderId) {
 }
 
 int CRtpParser::GetVideoSize(int* width, int* height) const {
-    std::lock_guard lock(m_mutex);
     *width = m_width;
     *height = m_height;
     return 0;
@@ -303,7 +306,10 @@ int CRtpParser::OnJoinedFrame(MediaFrame& frame) {
 int CRtpParser::OnVideoFrame(const MediaFrame& frame) {
     if (!m_running) return 0;
     static_cast<MediaFrameHeader&>(m_videoFrame) = frame;
-    if (!BuildPayload(frame)) return -1;
+    const bool isWhole = BuildPayload(frame);
+    // One frame may hold thousands of sizes.
+    if (std::exchange(m_hasReadSize, false)) AnnounceVideoSize();
+    if (!isWhole) return -1;
     if (!CheckKeyFrame()) return 0;
     m_videoFrame.flags |= kFrameFormat;
     m_videoFrame.format.SetVideo(LengthPrefixedCodec(m_videoCodec), m_width, m_height);
@@ -340,17 +346,15 @@ bool CRtpParser::BuildPayload(const MediaFrame& frame) {
     return true;
 }
 
-void CRtpParser::OnVideoSize(int width, int height) {
-    m_width = width;
-    m_height = height;
+void CRtpParser::AnnounceVideoSize() {
     const int codec = LengthPrefixedCodec(m_videoCodec);
-    if (!m_resendVideoFormat && width == m_sentVideo.width && height == m_sentVideo.height &&
+    if (!m_resendVideoFormat && m_width == m_sentVideo.width && m_height == m_sentVideo.height &&
         codec == m_sentVideo.codec)
         return;
     m_resendVideoFormat = false;
-    m_sentVideo.SetVideo(codec, width, height);
+    m_sentVideo.SetVideo(codec, m_width, m_height);
     m_videoOut.Send(m_sentVideo);
-    if (m_onVideoSize) m_onVideoSize(width, height);
+    if (m_onVideoSize) m_onVideoSize(m_width, m_height);
 }
 
 bool CRtpParser::CheckKeyFrame() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <mutex>
 #include <span>
@@ -54,7 +55,10 @@ private:
     // take its time with it.
     class Lock {
     public:
-        explicit Lock(CRtpParser& parser) : m_parser(parser) { parser.m_mutex.lock(); }
+        explicit Lock(CRtpParser& parser) : m_parser(parser) {
+            const std::lock_guard turn(parser.m_turn);
+            parser.m_mutex.lock();
+        }
         ~Lock();
         Lock(const Lock&) = delete;
         Lock& operator=(const Lock&) = delete;
@@ -77,9 +81,12 @@ private:
     int PassAudio(MediaFrame& frame);
 
     bool BuildPayload(const MediaFrame& frame);
-    void OnVideoSize(int width, int height);
+    void AnnounceVideoSize();
     bool CheckKeyFrame();
 
+    // A source that has frame after frame would take the mutex again before the engine's caller,
+    // who waits for it, wakes up. So each waits for his turn first.
+    std::mutex m_turn;
     mutable std::recursive_mutex m_mutex;  // guards everything below
     ModulePin m_videoOut;
     ModulePin m_audioOut;
@@ -110,8 +117,9 @@ private:
     MediaFrame m_videoFrame;  // the one that leaves
     bool m_resendVideoFormat = true;
     bool m_waitForKeyFrame = true;
-    int m_width = 0;
-    int m_height = 0;
+    std::atomic<int> m_width{0};  // read without the lock
+    std::atomic<int> m_height{0};
+    bool m_hasReadSize = false;  // in the frame at hand
     MediaFormat m_sentVideo;
     uint32_t m_droppedForKeyFrame = 0;
 };
