@@ -38,7 +38,8 @@ public:
     // serves the running play goes on.
     int Open(const char* url, const char* address, uint64_t userValue, const char* streamId,
              int playMode);
-    // Returns when the frames that have arrived until now were handed on.
+    // Returns when the frames that have arrived until now were handed on, or soon when they take
+    // long.
     void DeliverNow() {
         if (m_source) m_source->DeliverNow();
     }

@@ -67,7 +67,8 @@ public:
     // Switches reception of a medium. "layer" is -1 for audio and when any will do.
     static constexpr int kSameLayer = -2;
     virtual int ActivateStream(Medium /*medium*/, bool /*active*/, int /*layer*/) { return 0; }
-    // Returns when the frames that have arrived until now were handed on.
+    // Returns when the frames that have arrived until now were handed on, or soon when they take
+    // long.
     virtual void DeliverNow() {}
     virtual int GetPlayStatus(NetSourceReport& /*report*/, const DecodedVideoInfo& /*decoded*/) {
         return -1;

@@ -11,6 +11,7 @@
 #include <cassert>
 #include <cerrno>
 #include <chrono>
+#include <ctime>
 
 #include "engine/framework/log.h"
 #include "engine/framework/tick_ms.h"
@@ -28,6 +29,13 @@ constexpr int kMaxReads = 16;
 constexpr std::chrono::seconds kLongestReadNow(1);
 // Arrivals that may wait don't when there are as many bytes.
 constexpr int kBatchBytes = 256 << 10;
+
+// On a busy machine an honest peer's data take long as well, but no more of the thread's own time.
+int64_t ThreadCpuUs() {
+    timespec time{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return int64_t{time.tv_sec} * 1000000 + time.tv_nsec / 1000;
+}
 
 bool WouldBlock(int error) {
     return error == EAGAIN || error == EWOULDBLOCK;
@@ -172,17 +180,21 @@ void CTcpClient::ReceiveLoop() {
         LetGather(gathers);
         // Asked before every wait, so that a wake-up that comes early is never lost.
         int waitMs = m_pollTimeout ? m_pollTimeout() : -1;
-        if (gathers) waitMs = kBatchTimeMs;
+        if (gathers) waitMs = IsAskedToRead() ? 0 : kBatchTimeMs;
         fds[1].events = POLLIN | (GetPendingSendBytes() > 0 ? POLLOUT : 0);
         const int ready = poll(fds, 2, waitMs);
         if (ready < 0) continue;
         if (fds[0].revents) m_wake.Drain();
 
         const uint64_t request = m_readRequests;
-        const int got = gathers || (fds[1].revents & POLLIN) ? ReceiveAll(buffer) : 0;
-        if (got < 0) break;
-        FinishReading(request);
-        if (ready == 0 && got == 0 && m_onIdle) m_onIdle();
+        const bool mayRead = gathers || (fds[1].revents & POLLIN);
+        const Received received = mayRead ? ReceiveAll(buffer) : Received::Nothing;
+        if (received == Received::End) break;
+        if (received != Received::Part) {
+            if (gathers) m_allReadUs = ThreadCpuUs();
+            FinishReading(request);
+        }
+        if (ready == 0 && received == Received::Nothing && m_onIdle) m_onIdle();
         if ((fds[1].revents & (POLLERR | POLLHUP)) && !(fds[1].revents & POLLIN)) {
             Log("[INFO] tcp-conn: poll err or hup\n");
             break;
@@ -198,12 +210,15 @@ void CTcpClient::LetGather(bool on) {
     std::lock_guard lock(m_readMutex);
     if (on == m_gathers) return;
     m_gathers = on;
+    m_allReadUs = ThreadCpuUs();
     m_readDone.notify_all();
     const int bytes = on ? kBatchBytes : 1;
     setsockopt(m_socket, SOL_SOCKET, SO_RCVLOWAT, &bytes, sizeof bytes);
 }
 
 void CTcpClient::FinishReading(uint64_t request) {
+    if (request <= m_readsFinished) return;
+    m_readsFinished = request;
     std::lock_guard lock(m_readMutex);
     m_readsDone = request;
     m_readDone.notify_all();
@@ -218,32 +233,38 @@ void CTcpClient::ReadNow() {
                         [&] { return !m_gathers || m_readsDone >= request; });
 }
 
-int CTcpClient::ReceiveAll(CRecvBuffer& buffer) {
-    int reads = 0;
-    for (; reads < kMaxReads && !m_closed; ++reads) {
+bool CTcpClient::WantsMore() {
+    if (IsAskedToRead() && ThreadCpuUs() > m_allReadUs + kMaxBacklogMs * 1000)
+        FinishReading(m_readRequests);
+    return !m_closed;
+}
+
+CTcpClient::Received CTcpClient::ReceiveAll(CRecvBuffer& buffer) {
+    for (int reads = 0; reads < kMaxReads && WantsMore(); ++reads) {
         const std::span<uint8_t> room = buffer.Room();
         if (room.empty()) {
             Log("[ERROR] tcp-conn: ****************  BUFFER OVERFLOW ********************\n");
-            return -1;
+            return Received::End;
         }
         const ssize_t got = recv(m_socket, room.data(), room.size(), 0);
         if (got == 0) {
             Log("[INFO] tcp-conn: receive zero\n");
-            return -1;
+            return Received::End;
         }
         if (got < 0) {
-            if (WouldBlock(errno) || errno == EINTR) break;
+            if (WouldBlock(errno) || errno == EINTR)
+                return reads == 0 ? Received::Nothing : Received::All;
             Log("[INFO] tcp-conn: recv error: %d, %d.\n", static_cast<int>(got), errno);
-            return -1;
+            return Received::End;
         }
         buffer.Commit(got);
         const auto data = buffer.Data();
         const int used = m_onData ? m_onData(data) : static_cast<int>(data.size());
-        if (used < 0) return -1;
+        if (used < 0) return Received::End;
         buffer.Consume(std::min<size_t>(used, data.size()));
-        if (static_cast<size_t>(got) < room.size()) return reads + 1;  // that was all
+        if (static_cast<size_t>(got) < room.size()) return Received::All;
     }
-    return reads;
+    return Received::Part;
 }
 
 int CTcpClient::Send(std::span<const uint8_t> bytes) {

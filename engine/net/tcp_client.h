@@ -65,9 +65,16 @@ public:
     // Ends the connection soon; does not wait.
     void Close();
 
-    // Returns when the data delegate has had all that arrived until now, or is busy for a second.
-    // Not from a delegate.
+    // Returns when the data delegate has had all that arrived until now. Nobody waits for a peer
+    // that has kept the thread busy for more than kMaxBacklogMs of its CPU time. Not from a
+    // delegate.
     void ReadNow();
+    static constexpr int kMaxBacklogMs = 10;
+
+    // For the data delegate, ahead of each message that it finds: false when the connection is
+    // being closed and the rest isn't wanted any more. What is received at once may take seconds,
+    // and neither Disconnect nor ReadNow may wait for all of it.
+    bool WantsMore();
 
     // Sends at once what the socket takes and queues the rest, in order. 0; also, with the bytes
     // dropped, when no connection is wanted. -1: the socket refused, or kMaxPending bytes wait
@@ -95,8 +102,9 @@ private:
     bool WaitConnected(int fd);
     void ReceiveLoop();
     void LetGather(bool on);
-    // Negative: the connection has ended. 0: there was nothing.
-    int ReceiveAll(class CRecvBuffer& buffer);
+    enum class Received { Nothing, All, Part, End };
+    Received ReceiveAll(class CRecvBuffer& buffer);
+    bool IsAskedToRead() const { return m_readRequests != m_readsFinished; }
     void FinishReading(uint64_t request);
     bool SendPending();
     bool Append(std::span<const uint8_t> bytes);
@@ -119,6 +127,10 @@ private:
     std::string m_host;  // changed only while the thread is idle
     uint16_t m_port = 0;
     CTCPBandwidthEstPosix m_bandwidth;
+
+    // Of the connection's thread.
+    uint64_t m_readsFinished = 0;  // requests
+    int64_t m_allReadUs = 0;       // on the thread's CPU clock: nothing was left in the socket
 
     std::mutex m_readMutex;  // guards what follows
     std::condition_variable m_readDone;

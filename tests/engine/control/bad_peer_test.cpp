@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <atomic>
+#include <future>
 #include <random>
 
 #include "engine/control/play.h"
@@ -324,6 +326,44 @@ TEST_F(BadPeer, SilenceLastsUntilTheUserStops) {
                   0);
         EXPECT_FALSE(play.WaitForEnd(std::chrono::milliseconds(50)));
         play.proxy.CloseSource();
+        EXPECT_EQ(play.Ends(), std::vector{0}) << scheme;
+    }
+}
+
+// Frames that were received but not handled yet are of no use to a play that is being stopped.
+TEST_F(BadPeer, AStopDoesNotWaitForWhatWasReceived) {
+    constexpr int kFrames = 1000;
+    for (const char* scheme : {"rtmp", "http"}) {
+        std::promise<void> sent;
+        test::ScriptedServer server([&](test::Peer& tcp) {
+            RtmpPeer rtmp(tcp);
+            if (scheme == "rtmp"s) {
+                rtmp.Play();
+                for (int i = 0; i < kFrames; ++i) rtmp.Video(uint32_t(i));
+            } else {
+                tcp.ReceiveUntil("\r\n\r\n");
+                std::string flv = "HTTP/1.1 200 OK\r\n\r\nFLV\1\1\0\0\0\11"s;
+                for (int i = 0; i < kFrames; ++i)
+                    flv += "\0\0\0\0\11\0\0\12\0\0\0\0\0\0\0"s + "\x27\1\0\0\0\0\0\0\1\x41"s;
+                tcp.Send(flv);
+            }
+            sent.set_value();
+            tcp.WaitForClose();
+        });
+        test::Play play;
+        std::atomic<int> handled = 0;
+        ModulePin slow;
+        slow.data = [&](MediaFrame&) {
+            if (handled++ == 0) sent.get_future().wait();
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            return 0;
+        };
+        play.proxy.SetOutputPin(0, slow);
+        ASSERT_EQ(play.Open(scheme + "://127.0.0.1:"s + std::to_string(server.Port()) + "/live/s"),
+                  0);
+        while (handled < 100) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        play.proxy.CloseSource();
+        EXPECT_LT(handled, kFrames * 3 / 4) << scheme;
         EXPECT_EQ(play.Ends(), std::vector{0}) << scheme;
     }
 }

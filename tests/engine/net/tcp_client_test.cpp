@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <condition_variable>
+#include <ctime>
 #include <filesystem>
 #include <future>
 #include <string>
@@ -202,6 +203,38 @@ TEST_F(TcpClientTest, ReadingNowDoesNotWaitForEver) {
     auto reading = std::async(std::launch::async, [this] { client.ReadNow(); });
     EXPECT_EQ(reading.wait_for(std::chrono::seconds(10)), std::future_status::ready);
     release.set_value();
+    close(peer);
+}
+
+// What one read brought may take longer to handle than anybody wants to wait.
+TEST_F(TcpClientTest, NobodyWaitsForAllThatABusyPeerSent) {
+    constexpr size_t kMessages = 2000;
+    std::promise<void> first, sent;
+    std::atomic<size_t> handled = 0;
+    onData = [&](const std::string& data) {
+        size_t used = 0;
+        for (; used < data.size() && client.WantsMore(); ++used) {
+            if (handled++ == 0) {
+                first.set_value();
+                sent.get_future().wait();
+            }
+            for (const auto begin = std::clock(); std::clock() - begin < CLOCKS_PER_SEC / 1000;) {
+            }
+        }
+        return used;
+    };
+    client.SetBatchDelegate([] { return true; });
+    const int peer = Connect();
+    EXPECT_EQ(send(peer, "a", 1, 0), 1);
+    first.get_future().wait();
+    const std::string rest(kMessages, 'b');
+    EXPECT_EQ(send(peer, rest.data(), rest.size(), 0), ssize_t(rest.size()));
+    sent.set_value();
+    while (handled < 2) std::this_thread::yield();
+    client.ReadNow();
+    EXPECT_LT(handled, kMessages / 2);
+    client.Disconnect();
+    EXPECT_LT(handled, kMessages / 2);
     close(peer);
 }
 

@@ -42,12 +42,19 @@ CHttpFlvClient::CHttpFlvClient(CFlvParser::TagHandler audio, CFlvParser::TagHand
                                EventHandler event, RedirectHandler redirect)
     : m_onEvent(std::move(event)),
       m_onRedirect(std::move(redirect)),
-      m_parser(std::move(audio), std::move(video),
+      m_parser(WhileOpen(std::move(audio)), WhileOpen(std::move(video)),
                [this](CFlvParser::Event e) { OnParserEvent(e); }),
       m_chunks([this](uint8_t* data, int count) { return m_parser.Parse(data, count); }) {
     m_tcp.SetConnectDelegate([this] { OnConnected(); });
     m_tcp.SetDisconnectDelegate([this] { OnDisconnected(); });
     m_tcp.SetDataDelegate([this](std::span<uint8_t> bytes) { return OnData(bytes); });
+}
+
+// The parser goes through all that was received, also after the play was stopped.
+CFlvParser::TagHandler CHttpFlvClient::WhileOpen(CFlvParser::TagHandler handler) {
+    return [this, handler = std::move(handler)](uint8_t* data, int length, uint32_t timeMs) {
+        if (m_tcp.WantsMore()) handler(data, length, timeMs);
+    };
 }
 
 int CHttpFlvClient::Start(const char* url, const char* address) {

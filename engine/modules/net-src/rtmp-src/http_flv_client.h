@@ -54,10 +54,12 @@ public:
     // As CTcpClient has them.
     void SetBatchDelegate(MemberDelegate<bool()> d) { m_tcp.SetBatchDelegate(std::move(d)); }
     void ReadNow() { m_tcp.ReadNow(); }
+    void WakeUp() { m_tcp.WakeUp(); }
 
 private:
     enum class Reading { Header, Plain, Chunked };
 
+    CFlvParser::TagHandler WhileOpen(CFlvParser::TagHandler handler);
     void OnConnected();
     void OnDisconnected();
     int OnData(std::span<uint8_t> bytes);

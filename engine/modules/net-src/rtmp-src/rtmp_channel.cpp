@@ -107,6 +107,7 @@ int CRtmpChannel::OnData(const uint8_t* data, int count) {
 }
 
 bool CRtmpChannel::OnMessage(CRtmpMessage& m) {
+    if (!m_events.WantsMessage()) return false;
     ++m_messages;
     const auto length = static_cast<int>(m.payload.size());
     switch (m.type) {

@@ -18,6 +18,8 @@ namespace AVE {
 // What arrives on a channel. Called on the thread that calls CRtmpChannel::OnData.
 class IRtmpChannelEvents {
 public:
+    // Asked ahead of each message; false ends the connection.
+    virtual bool WantsMessage() = 0;
     // The payload may be changed during the call and is gone after it.
     virtual void OnAudioMessage(uint8_t* data, int length, uint32_t timeMs) = 0;
     virtual void OnVideoMessage(uint8_t* data, int length, uint32_t timeMs) = 0;

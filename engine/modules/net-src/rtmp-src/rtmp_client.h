@@ -67,6 +67,7 @@ public:
     // As CTcpClient has them.
     void SetBatchDelegate(MemberDelegate<bool()> d) { m_tcp.SetBatchDelegate(std::move(d)); }
     void ReadNow() { m_tcp.ReadNow(); }
+    void WakeUp() { m_tcp.WakeUp(); }
 
     // `address` is the server to connect to, or null for the URL's host. -1: not a stream's URL, or
     // out of descriptors or threads; nothing was begun.
@@ -93,6 +94,7 @@ private:
     int OnHandshakeData(std::span<const uint8_t> bytes);
     void OnIdle();
 
+    bool WantsMessage() override { return m_tcp.WantsMore(); }
     void OnAudioMessage(uint8_t* data, int length, uint32_t timeMs) override;
     void OnVideoMessage(uint8_t* data, int length, uint32_t timeMs) override;
     void OnStreamBegin(uint32_t streamId) override;

@@ -72,8 +72,11 @@ void CRtmpSrc::DeliverNow() {
 }
 
 int CRtmpSrc::GetPlayStatus(NetSourceReport& report, const DecodedVideoInfo& /*decoded*/) {
-    DeliverNow();  // or a batch that waits would count for the next period
     report = m_status.Report(GetTickMs());
+    // What waits in a batch counts for the next period. Batches that begin with the period keep
+    // that from being more in one than in another.
+    m_rtmp.WakeUp();
+    m_httpFlv.WakeUp();
     return 0;
 }
 
