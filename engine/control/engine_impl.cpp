@@ -280,7 +280,7 @@ int CEngineImpl::StartRecord(int channel, const RecordSettings& wanted) {
     if (!container) {
         LogError(isMixed ? "[ERROR] engine -- mix record not support format.\n"
                          : "[ERROR] engine -- single stream record only support mp4, flv, mp3, "
-                           "aac, mkv\n");
+                           "aac, mkv, ts, m3u8\n");
         return RefuseRecord(channel, wanted, kRecordUnknownContainer);
     }
     RecordSettings settings = wanted;
