@@ -53,8 +53,11 @@ function(tivora_tests folder)
     add_executable(${name}_tests ${tests})
     target_include_directories(${name}_tests PRIVATE ${PROJECT_SOURCE_DIR}/tests)
     # Tests are half of what is compiled, and needn't be fast. Here, behind all other options.
-    set_source_files_properties(${tests} PROPERTIES
-        COMPILE_OPTIONS "-O0;$<$<BOOL:${TIVORA_SANITIZE}>:-g1>")
+    set(test_options -O0)
+    if(TIVORA_SANITIZE)
+        list(APPEND test_options -g1)
+    endif()
+    set_source_files_properties(${tests} PROPERTIES COMPILE_OPTIONS "${test_options}")
     target_link_libraries(${name}_tests PRIVATE ${arg_LINKS} tivora_options
         GTest::gmock GTest::gtest_main)
     gtest_discover_tests(${name}_tests TEST_PREFIX ${folder}/ DISCOVERY_MODE PRE_TEST)
