@@ -8,6 +8,7 @@
 #include "engine/codec/audio/aac_config.h"
 #include "engine/framework/log.h"
 #include "engine/record/silent_audio.h"
+#include "engine/record/sound_frame.h"
 
 namespace AVE {
 namespace {
@@ -17,6 +18,7 @@ constexpr int64_t kMaxQueuedBytes = 10485760;
 // the allocator needs for each.
 constexpr int64_t kFrameOverhead = sizeof(CRefDataBuffer) + 256;
 constexpr size_t kMaxPath = 1019;
+constexpr uint32_t kLogEvery = 300;
 constexpr int kPacketPadding = 64;  // libavformat may read that far behind a packet
 
 // AudioSpecificConfigs of 44100 Hz, mono or stereo; HE-AAC ones announce half the rate.
@@ -203,7 +205,9 @@ bool CMuxer::HasRoom(Session& session) {
 
 int CMuxer::PushVideoFrame(const MediaFrame& frame) {
     const SessionPtr session = Taking(kStreamVideo);
-    if (!session || frame.planes[0].length <= 0 || !HasRoom(*session)) return 0;
+    // The queue has no room beside a larger picture, and FLV can't tell a size above 16 MB.
+    const int size = frame.planes[0].length;
+    if (!session || size <= 0 || size > kMaxQueuedBytes || !HasRoom(*session)) return 0;
 
     const bool sideInfo = frame.flags & kFrameSideInfo;
     const int64_t ts =
@@ -214,7 +218,7 @@ int CMuxer::PushVideoFrame(const MediaFrame& frame) {
             session->sideInfoMs = uint32_t(std::max<int64_t>(ts - begin, 0) / kMs);
     }
 
-    const auto copy = Copy(frame, m_videoFormat, m_newVideoFormat);
+    const auto copy = Copy(frame, frame.Payload(), m_videoFormat, m_newVideoFormat);
     m_newVideoFormat = false;
     copy->dts = ts;
     if (copy->pts != 0) copy->pts += ts - frame.dts;
@@ -227,8 +231,14 @@ int CMuxer::PushAudioFrame(const MediaFrame& frame) {
     if (!session || !IsRecordable(m_audioFormat) || frame.planes[0].length <= 0 ||
         !HasRoom(*session))
         return 0;
+    const std::span<const uint8_t> payload = PlainSoundFrame(m_audioFormat.codec, frame.Payload());
+    if (payload.empty()) {
+        if (m_refusedSound++ % kLogEvery == 0)
+            Log("[Warning] Muxer -- %d damaged audio frame %u\n", m_instance, m_refusedSound);
+        return 0;
+    }
 
-    const auto copy = Copy(frame, m_audioFormat, m_newAudioFormat);
+    const auto copy = Copy(frame, payload, m_audioFormat, m_newAudioFormat);
     m_newAudioFormat = false;
     const int64_t now = vumo_steady_ms();
     copy->dts = copy->pts = session->time.Convert(CTsConvertor::Medium::Audio, frame.dts, now,
@@ -244,9 +254,9 @@ void CMuxer::OnStreamBegins() {
 
 // In memory of just its size: a pool would keep large blocks for small frames, and what waits for
 // the disk could not be counted.
-Ref<CRefDataBuffer> CMuxer::Copy(const MediaFrame& frame, const MediaFormat& format,
-                                 bool isNewFormat) const {
-    const int size = frame.planes[0].length;
+Ref<CRefDataBuffer> CMuxer::Copy(const MediaFrame& frame, std::span<const uint8_t> payload,
+                                 const MediaFormat& format, bool isNewFormat) const {
+    const int size = int(payload.size());
     const auto copy = MakeRef<CRefDataBuffer>();
     uint8_t* data = copy->AllocOwnBuffer(kAdtsHeaderSize + size + kPacketPadding);
     static_cast<MediaFrameHeader&>(*copy) = frame;
@@ -254,7 +264,7 @@ Ref<CRefDataBuffer> CMuxer::Copy(const MediaFrame& frame, const MediaFormat& for
     plane.data = data + kAdtsHeaderSize;  // room that MPEG-TS needs
     plane.offset = kAdtsHeaderSize;
     plane.length = size;
-    memcpy(plane.data, frame.planes[0].data, size_t(size));
+    memcpy(plane.data, payload.data(), payload.size());
     memset(plane.data + size, 0, kPacketPadding);
     copy->format = format;
     copy->flags = isNewFormat ? copy->flags | kFrameFormat : copy->flags & ~kFrameFormat;
@@ -329,7 +339,7 @@ int CMuxer::CheckAacConfig(const uint8_t* config, int size) {
         return -1;
     }
     if (std::ranges::equal(asked, m_formats.Audio().Config())) return 0;
-    if (m_otherConfigs++ % 300 == 0)
+    if (m_otherConfigs++ % kLogEvery == 0)
         Log("[Info] muxer -- %d diff aac config count %u\n", m_instance, m_otherConfigs);
     return -1;
 }

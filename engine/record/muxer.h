@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <string>
 
 #include "engine/framework/data_buffer_pool.h"
@@ -93,8 +94,8 @@ private:
     SessionPtr Current() const;
     // The current session when it takes frames of the stream.
     SessionPtr Taking(uint8_t stream) const;
-    Ref<CRefDataBuffer> Copy(const MediaFrame& frame, const MediaFormat& format,
-                             bool isNewFormat) const;
+    Ref<CRefDataBuffer> Copy(const MediaFrame& frame, std::span<const uint8_t> payload,
+                             const MediaFormat& format, bool isNewFormat) const;
     bool HasRoom(Session& session);
     void Post(const SessionPtr& session, const Ref<CRefDataBuffer>& frame,
               void (CRecord::*write)(Ref<CRefDataBuffer>));
@@ -126,6 +127,7 @@ private:
     bool m_newAudioFormat = false;
     std::atomic<double> m_audioFrameMs{0};
     uint32_t m_otherConfigs = 0;
+    uint32_t m_refusedSound = 0;
 
     // The worker's.
     CAvcConfig m_avc;
