@@ -1,6 +1,7 @@
 #include "engine/record/container.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 #include "engine/framework/log.h"
@@ -23,6 +24,12 @@ constexpr int kSinkBuffer = 524288;
 constexpr int kFlushMs = 1000;
 constexpr int kClockReferenceMs = 90;  // in MPEG-TS; 100 at most
 constexpr uint32_t kLogEvery = 200;
+
+// A fragment waits in memory. Larger ones end early: times that stand still would never end it.
+constexpr int64_t kMaxFragment = 16 << 20;
+
+// Packets in a cluster of Matroska are at most 32 s apart, and pictures may show 10 s later.
+constexpr int64_t kMaxClusterStep = 20 * int64_t{kRecordTimeBase.den};
 
 // A guessed video configuration is filled up with zeros, so that the right one fits in its place.
 constexpr size_t kRoomForConfig = 1024;
@@ -142,6 +149,7 @@ CContainer::OpenResult CContainer::Open(const VideoTrack* video, const AudioTrac
     av_dict_set(&options, "use_editlist", "0", 0);
     if (m_fragmentSeconds > 0) {
         av_dict_set_int(&options, "frag_duration", int64_t{m_fragmentSeconds} * 1000000, 0);
+        av_dict_set_int(&options, "frag_size", kMaxFragment, 0);
         // Every fragment tells its own time, also that of a track which comes late or pauses.
         av_dict_set(&options, "movflags", "delay_moov+default_base_moof+frag_discont", 0);
         m_context->avoid_negative_ts = AVFMT_AVOID_NEG_TS_MAKE_NON_NEGATIVE;
@@ -328,8 +336,9 @@ bool CContainer::WritePendingAudio(int64_t duration) {
 
 bool CContainer::WritePacket(Track& track, std::span<const uint8_t> data, int64_t dts, int64_t pts,
                              int64_t duration, bool key) {
-    if (m_fragmentSeconds > 0 && !m_fragmentsBegun)
-        BeginFragments(av_rescale_q(dts, track.stream->time_base, kRecordTimeBase) + m_origin);
+    const int64_t time = av_rescale_q(dts, track.stream->time_base, kRecordTimeBase) + m_origin;
+    if (m_fragmentSeconds > 0 && !m_fragmentsBegun) BeginFragments(time);
+    if (m_type == MuxType::Matroska) EndClusterBefore(time);
 
     m_packet->stream_index = track.stream->index;
     m_packet->data = const_cast<uint8_t*>(data.data());
@@ -348,6 +357,7 @@ bool CContainer::WritePacket(Track& track, std::span<const uint8_t> data, int64_
     if (written) {
         track.newConfig.clear();
         ++track.packets;
+        m_waitingBytes += int64_t(data.size());
     }
     FlushSometimes();
     return written;
@@ -356,7 +366,9 @@ bool CContainer::WritePacket(Track& track, std::span<const uint8_t> data, int64_
 // Fragments are only written once every track has begun, and until then everything would wait in
 // memory. After the time of one fragment a track that is still missing has to do without.
 void CContainer::BeginFragments(int64_t time) {
-    if (time - m_firstTime < int64_t{m_fragmentSeconds} * kRecordTimeBase.den) return;
+    if (time - m_firstTime < int64_t{m_fragmentSeconds} * kRecordTimeBase.den &&
+        m_waitingBytes < kMaxFragment)
+        return;
     m_fragmentsBegun = true;
     if (m_audio.stream && m_audio.packets == 0 && m_pendingAudio.payload.empty()) {
         // Players take a track that begins late for longer than it is; silence begins it in time.
@@ -369,6 +381,20 @@ void CContainer::BeginFragments(int64_t time) {
     if (!isMissing(m_audio) && !isMissing(m_video)) return;
     av_write_frame(m_context, nullptr);  // writes the file's head,
     av_write_frame(m_context, nullptr);  // and this the first fragment
+}
+
+// Libavformat ends one late where times are far apart, and tells so on the application's stderr.
+void CContainer::EndClusterBefore(int64_t time) {
+    if (std::abs(time - std::exchange(m_lastTime, time)) < kMaxClusterStep) return;
+    if (m_audio.packets > 0) {
+        // The newest sound still waits inside, and an empty packet pushes it out.
+        m_packet->stream_index = m_audio.stream->index;
+        m_packet->data = nullptr;
+        m_packet->size = 0;
+        m_packet->dts = m_packet->pts = m_audio.lastDts;
+        av_write_frame(m_context, m_packet);
+    }
+    av_write_frame(m_context, nullptr);
 }
 
 void CContainer::FlushSometimes() {

@@ -102,6 +102,7 @@ private:
     bool WritePending(int64_t duration);
     bool WritePendingAudio(int64_t duration);
     void BeginFragments(int64_t time);
+    void EndClusterBefore(int64_t time);
     void FlushSometimes();
     bool Overwrite(const std::vector<HeadPatch>& patches);
     static int WriteBytes(void* container, uint8_t* data, int size);
@@ -124,6 +125,8 @@ private:
     int m_videoCodec = 0;
     int m_fragmentSeconds = 0;
     bool m_fragmentsBegun = false;
+    int64_t m_waitingBytes = 0;  // for the first fragment
+    int64_t m_lastTime = 0;      // of the packet written last
     bool m_open = false;
     uint32_t m_flushedAt = 0;
     std::optional<CFileHead> m_head;  // of containers whose description can be corrected
