@@ -133,6 +133,10 @@ int64_t CTsConvertor::Join(int64_t timeStamp, int64_t wallMs, const Track& track
     return Jump(timeStamp, wallMs, m_lastPassed);
 }
 
+// Sound and pictures are at 100.00 s when the stream starts again at 0. The picture stamped 0.00
+// fits nowhere: Jump() puts it at 100.04, with an offset of 100.04. Sound stamped 100.02 still
+// comes and keeps its own offset, 0: the new one would make 200.06 of it. The next sound, stamped
+// 0.00, would step back by 100 s with its own, and takes the new one: 100.04, beside its picture.
 int64_t CTsConvertor::Follow(int64_t timeStamp, int64_t wallMs, const Track& track) {
     // Behind a pause that began in a stall the other medium knows better where the stream is.
     const auto fits = [&](int64_t converted) {
@@ -195,6 +199,11 @@ int64_t CTsConvertor::Lead(int64_t wallMs) const {
 // What steps back a little is written all the same, since later pictures need it. The lead over the
 // stream that this takes melts away again, and what comes out of order doesn't add to it. It is as
 // small as can be: most steps back are jitter, and one medium's would part it from the other.
+//
+// Pictures 40 ms apart, in ms:
+//     stamped  1000  1040   900   940   980  1020 ...
+//     written  1000  1040  1041  1076  1111  1146 ...
+// The lead of 141 ms shrinks by 5 with each picture, an eighth of the pace, and is gone after 29.
 int64_t CTsConvertor::KeepRising(int64_t converted, Track& track) const {
     if (!track.started || (!track.leads && converted >= track.out)) return converted;
     if (!track.leads) {
