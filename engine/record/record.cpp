@@ -25,6 +25,9 @@ constexpr size_t kMaxHeldAudio = 150;
 constexpr int64_t kMaxBunch = 200 * kMs;  // of audio frames with the same time
 constexpr int64_t kMaxBehindMs = 2000;    // of sound in a stream, against its pictures
 constexpr int64_t kMaxStallMs = 60000;    // after which a connection may still go on
+// What a server may send at once of a stream whose sound pauses, and of one that stalled before the
+// record began.
+constexpr int64_t kMaxSilenceAheadMs = 300000;
 
 // Segments may end this much early.
 constexpr float kVideoSlack = 0.5f;
@@ -114,6 +117,7 @@ void CRecord::WriteVideo(Ref<CRefDataBuffer> frame) {
     if (key) m_main.Container()->UpdateVideo(track);
     // libavformat would tell of each damaged frame on the application's stderr.
     if (IsMpegTs(m_mainType) && !ToStartCodes(*frame)) return;
+    if (!MayWriteFrame()) return;
 
     if (m_firstVideoTs < 0) Log("[Info] Muxer -- %d first video out\n", m_settings.instance);
     if (m_firstVideoTs < 0) m_firstVideoTs = ts;
@@ -209,6 +213,12 @@ void CRecord::FillPause(int64_t gapMs, int64_t nowMs) {
 
 void CRecord::FillSilence(int64_t gapMs) {
     if (!m_audioTs || m_audioFrameMs <= 1 || Failure()) return;
+    // A publisher's time stamps can claim hours in seconds. His clock may still run a little fast.
+    const int64_t passedMs = vumo_steady_ms() - m_shared.clock.firstWallMs;
+    const int64_t mostMs = passedMs + passedMs / 100 + kMaxSilenceAheadMs - m_silenceMs;
+    gapMs = std::min(gapMs, mostMs);
+    if (gapMs <= 0) return;
+    m_silenceMs += gapMs;
     std::vector<uint8_t> frame = SilentFrame(m_audio.format, m_audio.bitrate);
     if (frame.empty()) return;
     frame.insert(frame.begin(), kAdtsHeaderSize, 0);
@@ -232,9 +242,15 @@ bool CRecord::SoundFillsFile(int64_t ts) {
 }
 
 bool CRecord::MayChangeFile() {
-    if (m_changes.Take(vumo_steady_ms())) return true;
-    LogError("[ERROR] Muxer -- %d the stream changes too often, stop muxer.\n",
-             m_settings.instance);
+    return m_changes.Take(vumo_steady_ms()) || EndFor("the stream changes too often");
+}
+
+bool CRecord::MayWriteFrame() {
+    return m_frames.Take(vumo_steady_ms()) || EndFor("the stream has too many frames");
+}
+
+bool CRecord::EndFor(const char* reason) {
+    LogError("[ERROR] Muxer -- %d %s, stop muxer.\n", m_settings.instance, reason);
     m_failure = kRecordContainerFailed;
     return false;
 }
@@ -264,6 +280,7 @@ bool CRecord::WriteAudioPacket(std::span<uint8_t> raw, int64_t ts) {
             return true;  // this frame can't be told apart in the stream
         raw = {header, raw.size() + kAdtsHeaderSize};
     }
+    if (!MayWriteFrame()) return false;
     if (m_firstAudioTs < 0) m_firstAudioTs = ts;
     m_lastAudioTs = std::max(m_lastAudioTs, ts);
     const int64_t sinceBegin = std::max<int64_t>(ts - m_shared.clock.firstTs, 0);

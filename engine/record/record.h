@@ -7,10 +7,10 @@
 #include <span>
 #include <string>
 
-#include "engine/record/file_change_limit.h"
 #include "engine/record/record_clock.h"
 #include "engine/record/record_output.h"
 #include "engine/record/stream_formats.h"
+#include "engine/record/timed_limit.h"
 #include "engine/record/video_gate.h"
 
 namespace AVE {
@@ -33,6 +33,9 @@ public:
         RecordCounters& counters;
         CAvcConfig& avc;  // of the stream's newest key frame, across records
     };
+
+    // How often a stream that changes may need another file at once.
+    static constexpr int kFileChangesAtOnce = 50;
 
     CRecord(RecordSettings settings, const Shared& shared);
 
@@ -65,10 +68,16 @@ private:
     bool HoldsAudio() const;
     void WriteHeldAudio();
     bool KeepsTime(int64_t ts);
+    // Of a gap that would make silence longer than the time that has passed only the begin.
     void FillSilence(int64_t gapMs);
     bool SoundFillsFile(int64_t ts);
     // The stream has changed, and needs another file. False: once too often, the record ends.
     bool MayChangeFile();
+    // Libavformat keeps some 70 bytes of each frame in an MP4 until its end, and of each key frame
+    // in Matroska. False: more came than any camera makes, the record ends.
+    bool MayWriteFrame();
+    // Ends the record. Always false.
+    bool EndFor(const char* reason);
     bool WriteAudioPacket(std::span<uint8_t> raw, int64_t ts);
     bool OpenMain(int64_t ts);
     bool OpenSeparateAudio(int64_t ts);
@@ -87,13 +96,14 @@ private:
     bool m_begun = false;
 
     // Audio that came before the first picture, so that both begin together: at most some three
-    // seconds.
+    // seconds, and 1.3 MB.
     std::deque<Ref<CRefDataBuffer>> m_heldAudio;
     AudioTrack m_audio;
     double m_audioFrameMs = 0;
     std::optional<int64_t> m_audioTs;  // of the last frame, as if all followed without a gap
     int64_t m_silenceEnd = 0;          // frames of before it are too late
     int64_t m_pauseMs = 0;             // not filled yet
+    int64_t m_silenceMs = 0;           // made so far
 
     int64_t m_firstVideoTs = -1;
     int64_t m_lastVideoTs = -1;
@@ -102,7 +112,9 @@ private:
     uint32_t m_videoFrames = 0;
     uint32_t m_audioFrames = 0;
     MuxType m_mainType;
-    CFileChangeLimit m_changes;
+    CTimedLimit m_changes{kFileChangesAtOnce, std::chrono::minutes(10)};
+    // Six hours that come at once, as files do, and then 300 frames a second.
+    CTimedLimit m_frames{1500000, std::chrono::microseconds(3333)};
     bool m_fileNeedsKey = false;  // audio began the file in the middle of a picture group
 
     uint32_t m_statusMs;

@@ -182,6 +182,7 @@ int CRtpParser::OnAudioCommand(const ModuleCommand& command) {
 
 int CRtpParser::DeliverAudio(MediaFrame& frame) {
     if (!m_running || !(frame.flags & kFrameFormat)) return 0;
+    if (frame.flags & kFrameLost && !m_losses.Take(vumo_steady_ms())) return 0;
     const bool fits = frame.format.codec == m_transcoder.Target() &&
                       (frame.format.codec != kCodecAac || !m_checkAudioConfig ||
                        m_checkAudioConfig(frame.format.config, frame.format.configLength) == 0);

@@ -9,6 +9,7 @@
 #include "engine/framework/module_base.h"
 #include "engine/record/audio_transcoder.h"
 #include "engine/record/record_audio_jitter.h"
+#include "engine/record/timed_limit.h"
 #include "engine/record/video_frame_reader.h"
 #include "engine/video/video_jitter_core.h"
 
@@ -102,6 +103,8 @@ private:
 
     CRecordAudioJitter m_audioJitter;
     CAudioTranscoder m_transcoder;
+    // Lost frames that are replaced: a few packets, numbered far apart, could claim any number.
+    CTimedLimit m_losses{3000, std::chrono::milliseconds(20)};
     MediaFormat m_inputAudio;
     MediaFormat m_sentAudio;
     bool m_resendAudioFormat = true;

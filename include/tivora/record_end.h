@@ -11,7 +11,7 @@ enum VumoRecordEndReason : int {
     kRecordPathTooLong = 2,
     kRecordFileNotOpened = 3,
     kRecordDiskFull = 4,
-    kRecordContainerFailed = 5,  // also when a stream needs another one again and again
+    kRecordContainerFailed = 5,  // also when a stream demands too much of it
     kRecordHeaderFailed = 6,
     kRecordBadDescriptor = 7,
     kRecordWriteFailed = 8,

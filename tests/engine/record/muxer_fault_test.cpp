@@ -283,7 +283,8 @@ TEST(MuxerFault, DamagedFramesEndNothing) {
     for (const auto& [video, type] :
          {std::pair("libx264", MuxType::Mp4), std::pair("libx264", MuxType::MpegTs),
           std::pair("libx265", MuxType::Mp4), std::pair("libx265", MuxType::MpegTs),
-          std::pair("libvpx", MuxType::Matroska)}) {
+          std::pair("libvpx", MuxType::Matroska), std::pair("libx264", MuxType::Flv),
+          std::pair("libx264", MuxType::Aac)}) {
         const TempDir dir;
         TestRecord record;
         testing::internal::CaptureStderr();  // nor does anybody else get to hear of each
@@ -294,6 +295,8 @@ TEST(MuxerFault, DamagedFramesEndNothing) {
                 if (random() % 4 == 0) f.data.resize(random() % (f.data.size() + 1));
                 for (int i = random() % 4; i > 0 && !f.data.empty(); --i)
                     f.data[random() % std::min<size_t>(f.data.size(), 120)] = uint8_t(random());
+                if (!f.isVideo && random() % 4 == 0)
+                    f.data.insert(f.data.begin(), {0xFF, uint8_t(random())});
             }
             record.Announce(clip);
             record.Push(clip);
@@ -302,6 +305,68 @@ TEST(MuxerFault, DamagedFramesEndNothing) {
         EXPECT_EQ(testing::internal::GetCapturedStderr(), "") << video;
         EXPECT_EQ(record.Events().back(), kRecordEndedWell);
     }
+}
+
+// Matroska tells times relative to a cluster, within 32 s.
+TEST(MuxerFault, SlowSoundLeavesStderrAlone) {
+    const Clip& clip = EncodeClip();
+    Clip::Frame picture = clip.Only(true).frames.back();
+    Clip::Frame sound = clip.Only(false).frames.back();
+    const TempDir dir;
+    TestRecord record;
+    testing::internal::CaptureStderr();
+    record.Record(clip, MuxType::Matroska, dir.File("a.mkv"));
+    for (int i = 0; i < 1500; ++i) {
+        picture.dts = picture.pts += kSecond / 25;
+        sound.dts = sound.pts += kSecond / 250;
+        record.Push(picture);
+        record.Push(sound);
+    }
+    record.muxer.Stop();
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+    EXPECT_EQ(record.Events().back(), kRecordEndedWell);
+    EXPECT_EQ(CountFrames(dir.File("a.mkv"), "a"), clip.Count(false) + 1500);
+}
+
+// A fragment waits in memory until its time is over.
+TEST(MuxerFault, TimesThatStandStillDontFillMemory) {
+    const Clip& clip = EncodeClip();
+    Clip::Frame last = clip.Only(true).frames.back();
+    last.data.resize(1 << 20);
+    const TempDir dir;
+    TestRecord record;
+    record.Record(clip, MuxType::Mp4, dir.File("a.mp4"), kStreamBoth, 10);
+    for (int i = 0; i < 40; ++i) {
+        record.Push(last);
+        usleep(10000);
+    }
+    for (int i = 0; i < 1000 && record.muxer.GetStatus().bytes < (24 << 20); ++i) usleep(10000);
+    EXPECT_GE(record.muxer.GetStatus().bytes, 24u << 20);
+    record.muxer.Stop();
+}
+
+// Small pictures claim an hour in a second, and a frame of sound now and then wants the rest of it
+// filled.
+TEST(MuxerFault, SilenceLastsNoLongerThanTheRecordTook) {
+    const Clip& clip = EncodeClip();
+    Clip::Frame picture = clip.Only(true).frames.back();
+    picture.data.resize(20);
+    Clip::Frame sound = clip.Only(false).frames.back();
+    const TempDir dir;
+    TestRecord record;
+    record.Record(clip, MuxType::Flv, dir.File("a.flv"));
+    for (int i = 1; i <= 36000 && record.muxer.IsRecording(); ++i) {
+        picture.dts = picture.pts = clip.frames.back().dts + i * kSecond / 10;
+        sound.dts = sound.pts = picture.dts;
+        record.Push(picture);
+        if (i % 80 == 0) record.Push(sound);
+        while (i % 8000 == 0 && record.muxer.IsRecording() &&
+               record.muxer.GetStatus().timeMs < uint32_t(i * 100))
+            usleep(1000);
+    }
+    record.muxer.Stop();
+    EXPECT_NEAR(DurationSeconds(dir.File("a.flv")), 3604, 10);
+    EXPECT_LT(std::filesystem::file_size(dir.File("a.flv")), 6u << 20);
 }
 
 // Whoever publishes decides when the codec changes, and each change begins a file.
@@ -317,7 +382,7 @@ TEST(MuxerFault, AStreamCannotFillTheDiskWithFiles) {
     }
     EXPECT_TRUE(record.WaitFor(kRecordContainerFailed));
     record.muxer.Stop();
-    EXPECT_EQ(record.Files().size(), size_t{CFileChangeLimit::kAtOnce + 1});
+    EXPECT_EQ(record.Files().size(), size_t{CRecord::kFileChangesAtOnce + 1});
 }
 
 TEST(MuxerFault, RefusalsEndWithTheirReason) {

@@ -463,5 +463,17 @@ TEST_F(RtpParser, LostAacFramesBecomeSilence) {
     EXPECT_FALSE(m_audio[2].flags & kFrameLost);
 }
 
+// Each pair of packets claims that 200 were lost between them.
+TEST_F(RtpParser, AFewPacketsMakeNoHoursOfSilence) {
+    Signal(kSignalTransport);
+    AudioFormat(Aac({0x11, 0x90}, 48000, 2));
+    for (int n = 0; n < 100000; n += 1000) {
+        for (const int next : {0, 1, 2, 200}) Audio({1, 2, 3}, n + next, n + next);
+    }
+    m_parser.Stop();
+    EXPECT_GT(m_audio.size(), 2000u);
+    EXPECT_LT(m_audio.size(), 5000u);
+}
+
 }  // namespace
 }  // namespace AVE
