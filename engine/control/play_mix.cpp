@@ -18,7 +18,8 @@ CPlayMix::CPlayMix(int channel, CEngineReceivers& receivers, SideInfoSink sideIn
         int mode = 0;
         if (!m_sound.GetPlayPosition(&audio.time, &mode)) return std::nullopt;
         using Mode = CTimeScaleBuffer::Mode;
-        audio.playsFaster = mode == int(Mode::Fastest) || mode == int(Mode::Faster);
+        audio.catchesUp = mode == int(Mode::Fastest);
+        audio.playsFaster = audio.catchesUp || mode == int(Mode::Faster);
         return audio;
     });
     m_sound.SetNetworkChangeDelegate([this](int delayMs) { m_videoJitter.PresetDelay(delayMs); });

@@ -13,6 +13,9 @@ constexpr int64_t kLargestStep = 4000 * kMs;  // of the time stamps
 constexpr int64_t kTooEarly = 10000 * kMs;
 // A picture is decoded and then waits up to 80 ms for its turn in the mix.
 constexpr int64_t kAheadOfAudio = 30 * kMs;
+// While sound and pictures catch up, more of them come than the mix shows: they wait as long as
+// they can, and this line runs behind the sound.
+constexpr int64_t kAheadToCatchUp = 80 * kMs;
 
 constexpr int64_t kFarOff = 200 * kMs;
 constexpr int64_t kUnrelated = 4000 * kMs;
@@ -61,7 +64,7 @@ void CVideoTimeline::FollowAudio(int64_t now, const Audio& audio, const Network&
     m_lag = isRough ? std::min(m_lag + kMuchSooner, 200 * kMs) : m_lag / 2;
 
     const int64_t ahead = now - DueAt(audio.time);
-    const int64_t off = ahead - kAheadOfAudio + m_lag;
+    const int64_t off = ahead - (audio.catchesUp ? kAheadToCatchUp : kAheadOfAudio) + m_lag;
     const int64_t distance = std::abs(off);
     if (distance > kFarOff && distance < kUnrelated) {
         m_anchorClock += off;

@@ -13,6 +13,7 @@ public:
     struct Audio {
         int64_t time = 0;          // stream time of the sound that is played now
         bool playsFaster = false;  // to hold back less
+        bool catchesUp = false;    // by a quarter faster, after a long stall
     };
     // How the network treats the video.
     struct Network {

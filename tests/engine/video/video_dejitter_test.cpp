@@ -125,6 +125,25 @@ TEST_F(VideoDeJitter, KeepsStepWithTheSound) {
     onFrame = nullptr;
 }
 
+// After a stall the sound is played a quarter faster. More pictures come than the mix shows, and so
+// each waits its longest there.
+TEST_F(VideoDeJitter, LeavesTimeForTheMixWhileTheSoundCatchesUp) {
+    const auto soundMs = [&] { return double(clockMs) * 1.25; };
+    module.SetAudioQuery([&] {
+        return CVideoTimeline::Audio{
+            .time = int64_t(soundMs() * kMs), .playsFaster = true, .catchesUp = true};
+    });
+    for (int64_t ms = 0; ms < 10000; ms += 40) Push(ms, ms % 1000 == 0);
+    int count = 0;
+    onFrame = [&](int64_t time) {
+        if (clockMs < 2000) return;
+        EXPECT_NEAR(double(time) - soundMs(), 40, 30);
+        ++count;
+    };
+    Tick(350);
+    EXPECT_GT(count, 150);
+}
+
 // Arrives in bursts, leaves evenly.
 TEST_F(VideoDeJitter, SmoothsWhatComesInBursts) {
     for (int ms = 0; ms < 60000; ms += kTickMs) {
