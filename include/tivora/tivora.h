@@ -139,7 +139,8 @@ TIVORA_API void EnableSingleAndMixRecordMode(bool enable);
 // Ends all plays and other records first. `config` and what it points to may go after the call.
 // Containers: flv, mp4, m3u8, ts, mp3, aac.
 TIVORA_API bool StartRecordMixStream(VumoMixStreamRecordConfig* config);
-// All inputs that there are from now on: new ones are played, the others leave the record.
+// All inputs that there are from now on: new ones are played, the others leave the record. What is
+// beyond GetMaxRecordCount() streams stays out, here as at the start.
 TIVORA_API bool UpdateInputStreamConfig(VumoStreamConfig* inputs, int count);
 TIVORA_API bool UpdateImageWaterMarkConfig(VumoImageWaterMarkConfig* config);  // null: none
 TIVORA_API bool StopRecordMixStream();  // and all plays and other records
@@ -204,6 +205,7 @@ TIVORA_API bool GetRoomMessage(VumoMessagePriority priority, bool ascending, int
 // Each member needs a user ID and a name. The user himself is one without being listed.
 TIVORA_API int CreateConversation(const char* name, VumoUser* members, unsigned int count);
 TIVORA_API bool GetConversationInfo(const char* conversationID);
+// Members whose connection for pushes is down or refused miss it for good.
 TIVORA_API int SendConversationMessage(const char* conversationID, VumoMessageType type,
                                        const char* content);
 // For rooms with many users: messages of a few seconds are sent together. A member whose connection
