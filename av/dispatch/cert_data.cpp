@@ -4,7 +4,7 @@
 #include <openssl/pem.h>
 #include <openssl/x509v3.h>
 
-#include "av/dispatch/config_query.h"
+#include "av/dispatch/config_source.h"
 #include "av/settings/av_callback_center.h"
 #include "av/settings/av_context.h"
 #include "av/settings/av_setting.h"
@@ -67,13 +67,12 @@ void CertData::Fetch(const std::weak_ptr<char>& owner) {
                0u);
         TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::FetchCertData]: %s", body.c_str());
     };
-    Ask({.name = "Cert",
-         .url = CertUrl,
-         .key = PatternKey::Store,
-         .done = done,
-         .logUnreadable = logUnreadable,
-         .owner = owner},
-        true);
+    m_source.Ask({.name = "Cert",
+                  .url = CertUrl,
+                  .key = PatternKey::Store,
+                  .done = done,
+                  .logUnreadable = logUnreadable,
+                  .owner = owner});
 }
 
 }  // namespace VUMO::AV

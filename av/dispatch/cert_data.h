@@ -9,8 +9,12 @@
 
 namespace VUMO::AV {
 
+class ConfigSource;
+
 class CertData {
 public:
+    explicit CertData(ConfigSource& source) : m_source(source) {}
+
     // On "mt"; without effect once the owner has ended.
     void Fetch(const std::weak_ptr<char>& owner);
     void Forget() { Keep(""); }
@@ -21,6 +25,7 @@ public:
 private:
     void Keep(const std::string& pem);
 
+    ConfigSource& m_source;
     mutable std::mutex m_mutex;
     std::string m_pem;
 };

@@ -18,26 +18,12 @@ namespace {
 constexpr char kTag[] = "VumoDNS";
 constexpr char kSuffix[] = "_init.db";
 constexpr unsigned kQueryTimer = 1;
+constexpr uint32_t kDaySec = 86400;
 
 std::string InitUrl(bool useHttps) {
     const Setting& setting = GetSetting();
     return (useHttps ? setting.GetFlexibleHttpsUrl() : setting.GetFlexibleHttpUrl()) +
            (setting.GetAppSign().empty() ? "/init_2.html" : "/init.html");
-}
-
-// The service's clock, from the answers to the initialisation query.
-void ReadServerTime(const std::string& url, const std::string& header) {
-    if (!url.starts_with(InitUrl(false)) && !url.starts_with(InitUrl(true))) {
-        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchInitData] not init.html");
-        return;
-    }
-    const uint64_t serverTime = GetTimeFromHttpHeader(header);
-    // A try that failed has no header. Forgetting the time for it would let expired certificates
-    // in.
-    if (serverTime == 0) return;
-    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchInitData] serverTime %llu",
-           static_cast<unsigned long long>(serverTime));
-    GetSetting().SetServerSystemTime(serverTime);
 }
 
 const char* InitDataErrorName(int error) {
@@ -63,19 +49,10 @@ void ClearServerInfo() {
 
 }  // namespace
 
-std::string ConfigCacheKey(const char* suffix) {
-    const Setting& setting = GetSetting();
-    return std::to_string(setting.GetAppID()) + "_" + std::to_string(int(Setting::GetBizType())) +
-           "_" + (setting.GetUseTestEnv() ? "1" : "0") + suffix;
-}
-
 void InitData::LoadStored() {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LoadLocalInitData] enter.");
-    std::string text;
-    if (!GetLocalPattern().GetContentFromLocalPattern(ConfigCacheKey(kSuffix), text,
-                                                      PatternKey::Application) ||
-        text.empty())
-        return;
+    const std::string text = m_source.GetStored(kSuffix);
+    if (text.empty()) return;
     TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LoadLocalInitData], init content size: %u, %s",
            unsigned(text.size()), text.c_str());
     const CVumoJson init(text.c_str());
@@ -94,22 +71,42 @@ void InitData::Fetch(const std::weak_ptr<char>& owner) {
     m_owner = owner;
     SetTask(GetMainTask());
     if (BASE::CVumoHttpCenter* http = BASE::GetHttpCenter())
-        http->ResponseHeaderHandler = ReadServerTime;
-    Ask({.name = "Init",
+        http->ResponseHeaderHandler = [this](auto& url, auto& header) {
+            ReadServerTime(url, header);
+        };
+    m_source.Ask(
+        {.name = "Init",
          .url = InitUrl,
+         .storedAs = kSuffix,
          .done = [this](int error, const std::string& text) { Report(TakeAnswer(error, text)); },
+         .forget = [] { GetSetting().UninitMediaServers(); },
          .logUnreadable = LogUnreadable,
          .owner = owner,
          .task = "_init_html"});
+}
+
+// The service's clock, from the answers to the initialisation query. On "hc".
+void InitData::ReadServerTime(const std::string& url, const std::string& header) {
+    const bool isSecure = url.starts_with(InitUrl(true));
+    if (!isSecure && !url.starts_with(InitUrl(false))) {
+        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchInitData] not init.html");
+        return;
+    }
+    const uint64_t serverTime = GetTimeFromHttpHeader(header);
+    // A try that failed has no header. Forgetting the time for it would let expired certificates
+    // in.
+    if (serverTime == 0) return;
+    if (isSecure) m_isTimeSecure = true;
+    if (!isSecure && m_isTimeSecure) return;
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchInitData] serverTime %llu",
+           static_cast<unsigned long long>(serverTime));
+    GetSetting().SetServerSystemTime(serverTime);
 }
 
 InitData::Result InitData::TakeAnswer(int error, const std::string& text) {
     if (error != 0 || text.empty()) return {error, 0};
     TV_LOG(ESYSLOG_DEBUG, "[FetchInitData RSP]: %s", text.c_str());
     const CVumoJson init(text.c_str());
-    // Damaged on the way, though it could be deciphered: what is stored is better.
-    if (!init.IsValid()) return {kConfigNotReadable, 0};
-    GetLocalPattern().SaveLocalPattern(text, ConfigCacheKey(kSuffix), PatternKey::Application);
     if (init["online"].GetUInt() != 1) {
         TV_LOG(ESYSLOG_ERROR, "[FetchInitData RSP], APP OFFLINE!");
         ClearServerInfo();
@@ -126,7 +123,6 @@ InitData::Result InitData::TakeAnswer(int error, const std::string& text) {
 void InitData::Report(const Result& result) {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::HandleInitQueryRsp] err: %u, init time: %u",
            unsigned(result.error), result.nextSec);
-    if (BASE::CVumoHttpCenter* http = BASE::GetHttpCenter()) http->ResponseHeaderHandler = nullptr;
     const std::weak_ptr<char> owner = m_owner;
     GetCallbackCenter().OnInitDone(result.error);
     if (owner.expired()) return;  // the application has ended the SDK in its callback
@@ -135,7 +131,8 @@ void InitData::Report(const Result& result) {
         if (result.nextSec == 0 || m_timerMs == 0) SetQueryTimer(retryMs);
         return;
     }
-    SetQueryTimer(std::min(result.nextSec, UINT32_MAX / 1000) * 1000);
+    const bool isInRange = result.nextSec > 0 && result.nextSec < kDaySec;
+    SetQueryTimer((isInRange ? result.nextSec : kDaySec) * 1000);
     VerifyCoreFunctions();
 }
 
@@ -145,7 +142,6 @@ void InitData::SetQueryTimer(uint32_t ms) {
     if (ms == m_timerMs) return;
     if (m_timerMs != 0) KillTimer(kQueryTimer);
     m_timerMs = ms;
-    if (ms == 0) return;
     SetTimer(ms, kQueryTimer, false);
     TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::SetInitQueryTimer] Start Init Query Timer: %u", ms);
 }
@@ -153,6 +149,8 @@ void InitData::SetQueryTimer(uint32_t ms) {
 void InitData::Uninit() {
     KillTimer(kQueryTimer);
     m_timerMs = 0;
+    if (BASE::CVumoHttpCenter* http = BASE::GetHttpCenter()) http->ResponseHeaderHandler = nullptr;
+    m_isTimeSecure = false;
 }
 
 void InitData::OnTimer(unsigned id) {

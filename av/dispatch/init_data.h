@@ -1,14 +1,15 @@
 // The initialisation data of the service's configuration, on which everything else depends:
-// fetched, stored and applied, again and again as often as they say, and every 10000 ms until they
-// have come. On "mt".
+// fetched and applied, again and again as often as they say but at least once a day, and every
+// 10000 ms until they have come. On "mt".
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
 #include <string>
 
-#include "av/dispatch/config_query.h"
+#include "av/dispatch/config_source.h"
 #include "av/dispatch/init_data_sections.h"
 #include "base/json.h"
 #include "base/timer.h"
@@ -17,7 +18,8 @@ namespace VUMO::AV {
 
 class InitData : private CVUMOTimer {
 public:
-    explicit InitData(const InitDataTargets& targets) : m_targets(targets) {}
+    InitData(ConfigSource& source, const InitDataTargets& targets)
+        : m_source(source), m_targets(targets) {}
 
     // The application hears of the outcome of each, and may end the SDK inside: the owner's pointer
     // tells.
@@ -30,20 +32,20 @@ public:
 private:
     struct Result {
         int error = 0;
-        uint32_t nextSec = 0;  // until the next query; 0: none
+        uint32_t nextSec = 0;  // until the next query; 0: they didn't say
     };
 
     void OnTimer(unsigned id) override;
     Result TakeAnswer(int error, const std::string& text);
     void Report(const Result& result);
     void SetQueryTimer(uint32_t ms);
+    void ReadServerTime(const std::string& url, const std::string& header);
 
+    ConfigSource& m_source;
     const InitDataTargets m_targets;
     std::weak_ptr<char> m_owner;
-    uint32_t m_timerMs = 0;  // 0: no timer runs
+    uint32_t m_timerMs = 0;                   // 0: no timer runs
+    std::atomic<bool> m_isTimeSecure{false};  // it came over HTTPS
 };
-
-// Name of a stored answer: one for each application, business type and environment.
-std::string ConfigCacheKey(const char* suffix);
 
 }  // namespace VUMO::AV

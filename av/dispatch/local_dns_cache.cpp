@@ -160,6 +160,11 @@ void LocalDNSCache::UpdateBackupLine(const std::string& domain,
     UpdateLines(domain, true, answer);
 }
 
+void LocalDNSCache::ForgetBackupLine(const std::string& domain) {
+    std::lock_guard lock(m_mutex);
+    if (const auto item = m_items.find(domain); item != m_items.end()) item->second.backup.Clear();
+}
+
 void LocalDNSCache::UpdateLines(const std::string& domain, bool isBackup,
                                 const HostAddresses& answer) {
     if (answer.empty()) return;  // what was known may still be right

@@ -40,6 +40,7 @@ public:
 
     // Addresses from the service's configuration, used beside those of the resolver.
     void UpdateBackupLine(const std::string& domain, const std::vector<std::string>& ips);
+    void ForgetBackupLine(const std::string& domain);
     void UpdateDnsLine(const std::string& domain, const HostAddresses& answer);
 
     // False: connections to every known address of the host have failed lately.

@@ -1,9 +1,8 @@
 #include "av/dispatch/route_data.h"
 
 #include <map>
+#include <utility>
 
-#include "av/dispatch/config_query.h"
-#include "av/dispatch/init_data.h"
 #include "av/settings/av_context.h"
 #include "av/settings/av_setting.h"
 #include "base/encoding.h"
@@ -28,13 +27,11 @@ std::string Trimmed(std::string text) {
 }  // namespace
 
 void RouteData::LoadStored() {
-    std::string text;
-    if (GetLocalPattern().GetContentFromLocalPattern(ConfigCacheKey(kSuffix), text,
-                                                     PatternKey::Application)) {
-        TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LoadLocalInitData], route content size: %u, %s",
-               unsigned(text.size()), text.c_str());
-        Apply(CVumoJson(text.c_str()));
-    }
+    const std::string text = m_source.GetStored(kSuffix);
+    if (text.empty()) return;
+    TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LoadLocalInitData], route content size: %u, %s",
+           unsigned(text.size()), text.c_str());
+    Apply(CVumoJson(text.c_str()));
 }
 
 void RouteData::Fetch(const std::weak_ptr<char>& owner) {
@@ -52,13 +49,10 @@ void RouteData::Fetch(const std::weak_ptr<char>& owner) {
     };
     const auto done = [this](int error, const std::string& text) {
         TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchRouteData] err: %u", unsigned(error));
-        if (error == 0 && text.empty()) return;
-        // A text that isn't JSON would empty what the stored copy has set.
-        const CVumoJson route(text.c_str());
-        if (error != 0 || !route.IsValid()) return SetTimer(retryMs, kRetryTimer, true);
+        if (error != 0) return SetTimer(retryMs, kRetryTimer, true);
+        if (text.empty()) return;
         TV_LOG(ESYSLOG_DEBUG, "[CVumoDNS::FetchRouteData] RSP: %s", text.c_str());
-        GetLocalPattern().SaveLocalPattern(text, ConfigCacheKey(kSuffix), PatternKey::Application);
-        Apply(route);
+        Apply(CVumoJson(text.c_str()));
     };
     const auto logUnreadable = [](const std::string& body) {
         TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::FetchRouteData], RSP WITH NO USEFULL CONTENT, ERROR: %u",
@@ -68,11 +62,17 @@ void RouteData::Fetch(const std::weak_ptr<char>& owner) {
         TV_LOG(ESYSLOG_ERROR, "[CVumoDNS::FetchRouteData] MD5: %s",
                HexEncodeToString(digest, sizeof digest).c_str());
     };
-    Ask({.name = "Route",
-         .url = url,
-         .done = done,
-         .logUnreadable = logUnreadable,
-         .owner = owner});
+    m_source.Ask({.name = "Route",
+                  .url = url,
+                  .storedAs = kSuffix,
+                  .done = done,
+                  .forget =
+                      [this] {
+                          for (const std::string& domain : std::exchange(m_domains, {}))
+                              m_cache.ForgetBackupLine(domain);
+                      },
+                  .logUnreadable = logUnreadable,
+                  .owner = owner});
 }
 
 void RouteData::OnTimer(unsigned) {
@@ -93,6 +93,7 @@ void RouteData::Apply(const CVumoJson& route) {
         for (unsigned j = 0; j < array.GetArraySize(); ++j) ips.push_back(array[j].GetStdString());
         if (domain.empty() || ips.empty()) continue;
         m_cache.UpdateBackupLine(domain, ips);
+        m_domains.insert(domain);
         domains[domain] = std::move(ips);
     }
     const std::string write = Trimmed(route["w"].GetStdString());

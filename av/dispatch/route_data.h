@@ -4,7 +4,10 @@
 
 #include <cstdint>
 #include <memory>
+#include <set>
+#include <string>
 
+#include "av/dispatch/config_source.h"
 #include "av/dispatch/local_dns_cache.h"
 #include "base/json.h"
 #include "base/timer.h"
@@ -13,7 +16,7 @@ namespace VUMO::AV {
 
 class RouteData : private CVUMOTimer {
 public:
-    explicit RouteData(LocalDNSCache& cache) : m_cache(cache) {}
+    RouteData(ConfigSource& source, LocalDNSCache& cache) : m_source(source), m_cache(cache) {}
 
     void LoadStored();
     void Fetch(const std::weak_ptr<char>& owner);
@@ -25,7 +28,9 @@ private:
     void OnTimer(unsigned id) override;
     void Apply(const CVumoJson& route);
 
+    ConfigSource& m_source;
     LocalDNSCache& m_cache;
+    std::set<std::string> m_domains;  // whose addresses the cache has from here
     std::weak_ptr<char> m_owner;
 };
 

@@ -51,9 +51,12 @@ bool CVumoDNS::Init() {
 
 void CVumoDNS::Start() {
     const std::weak_ptr<char> session = m_session;
-    m_initData.LoadStored();
-    if (session.expired()) return;  // the application has ended the SDK in its callback
-    m_routeData.LoadStored();
+    m_config.Start([this, session] {
+        m_initData.LoadStored();
+        // The application may have ended the SDK in its callback.
+        if (!session.expired()) m_routeData.LoadStored();
+    });
+    if (session.expired()) return;
     m_routeData.Fetch(session);  // first: a login that waits for the other may need its names
     m_initData.Fetch(session);
     m_certData.Fetch(session);
@@ -105,7 +108,9 @@ BASE::HttpErrorAction CVumoDNS::HandleHttpRequestError(const std::string& url,
         return Action::GiveUp;
     }
     Action action = Action::RetryNextLine;
-    if (BASE::CVumoHttpCenter::IsNetworkError(int(error))) {
+    // A configuration service may have no HTTPS: that doesn't tell against its address.
+    const bool isExpected = url.starts_with("https://" + GetSetting().GetFlexibleDomain() + "/");
+    if (!isExpected && BASE::CVumoHttpCenter::IsNetworkError(int(error))) {
         // The failed address goes to the end of the list, so the same line is another address.
         m_cache.HandleHttpRequestError(GetBaseUrl(url).str(), ip, port);
         action = Action::RetrySameLine;

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "av/dispatch/cert_data.h"
+#include "av/dispatch/config_source.h"
 #include "av/dispatch/dispatch_query.h"
 #include "av/dispatch/http_dns.h"
 #include "av/dispatch/init_data.h"
@@ -67,9 +68,10 @@ private:
     HttpDns m_httpDns;
     LocalDNSCache m_cache;
     SpeedTestServers m_speedTest;
-    InitData m_initData{{m_cache, m_httpDns, m_speedTest}};
-    RouteData m_routeData{m_cache};
-    CertData m_certData;
+    ConfigSource m_config;
+    InitData m_initData{m_config, {m_cache, m_httpDns, m_speedTest}};
+    RouteData m_routeData{m_config, m_cache};
+    CertData m_certData{m_config};
 };
 
 // The component of the AV implementation object. Without one an idle stand-in answers. Any thread.

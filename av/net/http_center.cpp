@@ -253,7 +253,8 @@ void CVumoHttpCenter::OnRequestFinished(CURLcode result, RequestInfo request) {
                client->GetPort());
         const HttpErrorAction action =
             decide(url, ip, client->GetPort(), request.seq, error, tried);
-        if (action != HttpErrorAction::GiveUp && request.retryCount < kMaxRetries)
+        if (action != HttpErrorAction::GiveUp && !client->isTriedOnce &&
+            request.retryCount < kMaxRetries)
             return retry(request.lineIndex + (action == HttpErrorAction::RetryNextLine ? 1 : 0),
                          "");
     }

@@ -24,7 +24,7 @@ std::string_view WithoutQuery(std::string_view text) {
     return scheme == std::string_view::npos ? text : text.substr(0, text.find('?', scheme));
 }
 
-CURLcode OnTlsContext(CURL*, void* tlsContext, void*) {
+CURLcode OnTlsContext(CURL*, void* tlsContext, void* client) {
     SSL_CTX* context = static_cast<SSL_CTX*>(tlsContext);
     const int64_t begin = vumo_steady_ms();
     std::string pem;
@@ -49,7 +49,8 @@ CURLcode OnTlsContext(CURL*, void* tlsContext, void*) {
            count, static_cast<unsigned long long>(loaded - begin),
            static_cast<unsigned long long>(end - loaded),
            static_cast<unsigned long long>(end - begin));
-    const auto serverTime = ServerTimeGetter.Get();
+    const bool ignoresDates = static_cast<CVumoHttpClient*>(client)->ignoresDates;
+    const auto serverTime = ignoresDates ? nullptr : ServerTimeGetter.Get();
     SetVerifyTime(context, serverTime ? serverTime() : 0);
     return CURLE_OK;
 }
@@ -109,6 +110,7 @@ CVumoHttpClient::CVumoHttpClient(bool forceNewConnection)
     Set(CURLOPT_CAPATH, static_cast<char*>(nullptr));
     Set(CURLOPT_CA_CACHE_TIMEOUT, 0L);  // or libcurl puts an earlier connection's in its place
     Set(CURLOPT_SSL_CTX_FUNCTION, OnTlsContext);
+    Set(CURLOPT_SSL_CTX_DATA, this);
 }
 
 CVumoHttpClient::~CVumoHttpClient() {

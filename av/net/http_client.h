@@ -79,6 +79,12 @@ public:
     // service: held back, they would leave it there.
     bool ignoresLimit = false;
 
+    // A failed transfer is its answer, and no reason to try again.
+    bool isTriedOnce = false;
+
+    // For answers that bring the service's clock.
+    bool ignoresDates = false;
+
     // Which try this is, and which address of the list it takes.
     int retryCount = 0;
     int lineIndex = 0;

@@ -1,8 +1,9 @@
 // The configuration of the AV layer: application, user, service URLs, server time, and through its
 // bases the tunables and the media servers.
 //
-// Written on "mt" (EnableHttps and ReturnToHttp on "hc"); every reader on any thread gets whole copies. Until
-// Init() gives an application ID no URL is built, and setters only store their values.
+// Written on "mt" (EnableHttps and ReturnToHttp on "hc"); every reader on any thread gets whole
+// copies. Until Init() gives an application ID no URL is built, and setters only store their
+// values.
 #pragma once
 
 #include <atomic>

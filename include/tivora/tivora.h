@@ -63,7 +63,9 @@ TIVORA_API bool UploadLog();
 TIVORA_API const char* GetSDKVersion();
 TIVORA_API const char* GetSDKVersion2();  // the media engine's
 
-// "key=value". Before InitSDK, "init_domain_name=host:port" names another service.
+// "key=value". Before InitSDK, "init_domain_name=host:port" names another service. Its
+// configuration is asked for over HTTPS first. Once that was answered, it isn't taken in the clear
+// any more: should the service give HTTPS up, delete "host:port_https.db" in the log folder.
 // "play_loop_retry=true" has records wait for a media server that is away, until they are stopped:
 // also those of streams that have left the room. Without it they end with kRecordPlayFailed once
 // every address has failed, which takes seconds.

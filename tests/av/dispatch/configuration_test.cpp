@@ -7,6 +7,7 @@
 
 #include "av/dispatch/av_world.h"
 #include "av/dispatch/cert_data.h"
+#include "base/log_capture.h"
 #include "service/library_secrets.h"
 #include "service/service_standin.h"
 #include "support/temp_folder.h"
@@ -125,6 +126,29 @@ TEST_F(ConfigurationTest, KeepsTheServersTimeWhileTheServiceIsGone) {
     EXPECT_NE(world->setting.GetServerTime(), 0u);
 }
 
+TEST_F(ConfigurationTest, AsksAgainWithinADayWhateverTheAnswerSays) {
+    using Log = CLogCapture<1>;
+    const struct {
+        const char* json;
+        const char* ms;
+    } cases[] = {{R"({"online":1,"media_network":{},"init_timeout":3600})", "3600000"},
+                 {R"({"online":1,"media_network":{},"init_timeout":4000000000})", "86400000"},
+                 {R"({"online":1,"media_network":{},"init_timeout":0})", "86400000"},
+                 {R"({"online":0})", "86400000"}};
+    for (const auto& c : cases) {
+        service.config.SetInit(c.json);
+        const test::TempFolder own;
+        AVWorld world(own.Path(), service.http.Host());
+        Log::Install();
+        world.Init();
+        world.InitResults(1);
+        EXPECT_TRUE(Eventually([&] {
+            return Log::Count("[CVumoDNS::SetInitQueryTimer] Start Init Query Timer: " +
+                              std::string(c.ms)) == 1;
+        })) << c.json;
+    }
+}
+
 TEST_F(ConfigurationTest, AsksForNothingOnceTheApplicationHasEndedInACallback) {
     {
         const auto world = NewWorld();
@@ -154,7 +178,7 @@ TEST_F(ConfigurationTest, ReportsUselessAnswersAndKeepsTheStoredOne) {
         bool isStoredKept;
     } cases[] = {
         {"deciphers to no JSON", "{\"online\":1,", "", kConfigNotReadable, true},
-        {"a proxy's page; HTTPS fails as well", "", "<html>", CURLE_SSL_CONNECT_ERROR, true},
+        {"a proxy's page; HTTPS fails as well", "", "<html>", kConfigNotReadable, true},
         {"no media network", R"({"online":1})", "", kNoMediaNetwork, false},
         {"another service's domain",
          R"({"online":1,"media_network":{},"flexible_domain":"other.test"})", "", kBadDomain,

@@ -1,0 +1,125 @@
+// A configuration service with an honest HTTPS side, and somebody who answers for it in the clear.
+#include "av/dispatch/config_source.h"
+
+#include <gtest/gtest.h>
+
+#include "av/dispatch/av_world.h"
+#include "service/library_secrets.h"
+#include "service/service_standin.h"
+#include "support/shared_port.h"
+#include "support/temp_folder.h"
+#include "support/test_certificates.h"
+
+namespace VUMO::AV {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr int kAll = 1000;
+
+class ConfigSourceTest : public testing::Test {
+protected:
+    void SetUp() override {
+        const std::string pem = folder.Path() + "/server.pem";
+        authority.Issue("config.test", time(nullptr) - 60, time(nullptr) + 60, pem);
+        honest.http.UseTls(pem);
+        for (auto [service, name] : {std::pair{&honest, "honest"}, std::pair{&forger, "forger"}}) {
+            ASSERT_TRUE(service->Start());
+            service->config.SetInit(
+                R"({"online":1,"default_http":1,"media_network":{},"domain":[")" +
+                std::string(name) + R"(.test"]})");
+            service->config.SetRoute(R"({"domain_maps":[{"domain":"is.)" + std::string(name) +
+                                     R"(","ips":["10.0.0.1"]}]})");
+        }
+        forger.config.SetInit(
+            R"({"online":1,"default_http":1,"domain":["forger.test"],"media_network":{"media_play_svr":
+                {"cdn":[{"url_tpl":"rtmp://forger.test/{STREAM_NAME}","protocol":"rtmp"}]}}})");
+        port = std::make_unique<test::SharedPort>(forger.http.Port(), honest.http.Port());
+        BASE::RootCertLoader = [this](std::string& pem) {
+            pem = trusted;
+            return true;
+        };
+    }
+    void TearDown() override { BASE::RootCertLoader = nullptr; }
+
+    // Another start of the application.
+    std::unique_ptr<AVWorld> Start() {
+        forger.http.Forget();
+        auto world =
+            std::make_unique<AVWorld>(folder.Path(), "config.test:" + std::to_string(port->Port()));
+        world->dns.GetCache().SetResolver([](auto&) { return HostAddresses{{"127.0.0.1", 2}}; });
+        world->Init();
+        return world;
+    }
+    // Whether all that is in force comes from there.
+    static bool Believes(const AVWorld& world, const std::string& name) {
+        return Eventually([&] {
+            return world.setting.GetMainDomain() == name + ".test" &&
+                   !world.setting.GetDomainIps("is." + name).empty();
+        });
+    }
+
+    test::TempFolder folder;
+    const test::TestAuthority authority{"Known"}, stranger{"Stranger"};
+    std::string trusted = authority.Pem();
+    standin::ServiceStandin honest{standin::SecretsOfLibrary(AVWorld::kAppId, AVWorld::kSign)};
+    standin::ServiceStandin forger{standin::SecretsOfLibrary(AVWorld::kAppId, AVWorld::kSign)};
+    std::unique_ptr<test::SharedPort> port;
+};
+
+TEST_F(ConfigSourceTest, BelievesNothingInTheClearOnceAHostHasAnsweredOverHttps) {
+    const struct {
+        const char* what;
+        int refused;
+        bool isTrusted;
+        const char* believed;
+        size_t results;  // of stored and fetched data
+    } starts[] = {
+        {"no HTTPS", kAll, true, "forger", 1},
+        {"somebody else's certificate", 0, false, "forger", 2},
+        {"HTTPS, and a forged copy", 0, true, "honest", 1},
+        {"HTTPS taken away", kAll, true, "honest", 2},
+        {"a certificate that isn't trusted any more", 0, false, "honest", 2},
+    };
+    for (const auto& start : starts) {
+        SCOPED_TRACE(start.what);
+        port->refused = start.refused;
+        trusted = start.isTrusted ? authority.Pem() : stranger.Pem();
+        const auto world = Start();
+        EXPECT_TRUE(Believes(*world, start.believed)) << world->setting.GetMainDomain();
+        const std::vector<int> results = world->InitResults(start.results);
+        EXPECT_EQ(results.size(), start.results);
+        EXPECT_EQ(results[0], 0);
+        EXPECT_EQ(forger.http.Requests().empty(), start.believed == std::string("honest"));
+    }
+}
+
+TEST_F(ConfigSourceTest, AsksAgainForWhatCameInTheClearBeforeHttpsAnswered) {
+    const struct {
+        const char* what;
+        int refused, delayMs;
+    } cases[] = {{"the first connection fails", 1, 200}, {"HTTPS is slow", 0, 1300}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        port->refused = c.refused;
+        port->delayMs = c.delayMs;
+        const auto world = Start();
+        EXPECT_TRUE(Believes(*world, "honest")) << world->setting.GetMainDomain();
+        EXPECT_TRUE(world->setting.GetPlayCdnServerInfo().empty()) << "only the forger names one";
+        for (const auto& address : world->dns.GetCache().GetKnown("is.forger"))
+            EXPECT_EQ(address.text, "127.0.0.1") << "the resolver's";
+        std::filesystem::remove(folder.Path() + "/config.test:" + std::to_string(port->Port()) +
+                                "_https.db");
+    }
+}
+
+TEST_F(ConfigSourceTest, ASilentHttpsPortDelaysTheStartForAMoment) {
+    port->delayMs = 60000;
+    const auto begin = std::chrono::steady_clock::now();
+    const auto world = Start();
+    EXPECT_EQ(world->InitResults(1), std::vector<int>{0});
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 4s);
+}
+
+}  // namespace
+}  // namespace VUMO::AV
