@@ -37,8 +37,13 @@ void RoomReports::OnRecvStreamUpdated(ROOM::VumoStreamUpdateType type,
                                       const char* roomID) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnRecvStreamUpdated] type: %d, count: %u, room: %s",
            type, count, Shown(roomID));
+    std::vector<std::string> deleted;
     for (unsigned i = 0; type == ROOM::kStreamDeleted && streams && i < count; ++i)
-        m_main.PostCall(m_snapshots, &Snapshots::OnStreamDeleted, streams[i].streamID);
+        deleted.emplace_back(streams[i].streamID);
+    if (!deleted.empty())
+        m_main.PostReport([this, deleted = std::move(deleted)] {
+            for (const std::string& id : deleted) m_snapshots.OnStreamDeleted(id.c_str());
+        });
     m_main.PostCall(m_login, &RoomLogin::OnStreams, type, List(streams, count), roomID);
 }
 

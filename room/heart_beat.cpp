@@ -29,6 +29,12 @@ void HeartBeat::Start() {
     SetTimer(ms, 1, m_isFirst);
 }
 
+void HeartBeat::SendSoon() {
+    if (m_isFirst) return;
+    BeginAnew();
+    Start();
+}
+
 void HeartBeat::Stop() {
     TV_LOG(ESYSLOG_NOTICE, "[StopRoomHeartBeat]");
     KillTimer(kAllTimers);

@@ -24,6 +24,8 @@ public:
     void Stop();
     void BeginAnew() { m_isFirst = true; }
     void Send();
+    // Out of turn, but not so often that the service takes no more.
+    void SendSoon();
 
     void Reset() override;
     void OnTimer(unsigned /*id*/) override {

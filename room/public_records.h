@@ -5,10 +5,21 @@
 #include <string>
 #include <vector>
 
+#include "base/json.h"
+
 namespace VUMO::ROOM {
 
 // The user IDs that the application's records can hold.
 constexpr size_t kMaxUserID = 63;
+
+// Of longer texts no more is kept: no field of a record can hold them, so that they are left empty
+// as if they were whole.
+inline std::string ReadText(const AV::CVumoJson& json) {
+    constexpr size_t kTooLong = 514;
+    std::string text = json.GetStdString();
+    if (text.size() > kTooLong) text = text.substr(0, kTooLong);
+    return text;
+}
 
 // False, and the field stays empty: the text is empty, or too long for it.
 template <size_t size>

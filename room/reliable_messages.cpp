@@ -34,7 +34,9 @@ void ReliableMessages::Reset() {
 }
 
 bool ReliableMessages::RaiseSeq(const std::string& type, uint32_t seq) {
-    if (type.empty() || (m_seqs.size() >= kMaxTypes && !m_seqs.contains(type))) return false;
+    if (type.empty() || type.size() > kMaxType ||
+        (m_seqs.size() >= kMaxTypes && !m_seqs.contains(type)))
+        return false;
     const auto [known, isNew] = m_seqs.try_emplace(type, seq);
     if (!isNew && known->second >= seq) return false;
     known->second = seq;
@@ -108,6 +110,7 @@ void ReliableMessages::OnHeartBeat(const AV::CVumoJson& data) {
     for (unsigned i = 0, count = list.GetArraySize(); i < count; ++i) {
         const std::string type = list[i]["trans_type"].GetStdString();
         const uint32_t seq = list[i]["trnas_seq"].GetUInt();  // the service's spelling
+        if (type.size() > kMaxType) continue;
         const auto known = m_seqs.find(type);
         if (seq == 0) {
             RaiseSeq(type, 0);

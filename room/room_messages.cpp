@@ -28,14 +28,14 @@ std::vector<RoomMessage> ReadMessages(const AV::CVumoJson& list, size_t maxUserI
     std::vector<RoomMessage> messages;
     for (unsigned i = 0, count = list.GetArraySize(); i < count; ++i) {
         const AV::CVumoJson item = list[i];
-        RoomMessage message{.userID = item["id_name"].GetStdString(),
-                            .userName = item["nick_name"].GetStdString(),
+        RoomMessage message{.userID = ReadText(item["id_name"]),
+                            .userName = ReadText(item["nick_name"]),
                             .role = item.HasMember("role") ? item["role"].GetInt() : kRoleAudience,
                             .messageID = item["msg_id"].GetUInt64(),
                             .category = item["msg_category"].GetInt(),
                             .type = item["msg_type"].GetInt(),
                             .priority = item["msg_priority"].GetInt(),
-                            .content = item["msg_content"].GetStdString(),
+                            .content = ReadText(item["msg_content"]),
                             .sendTime = item["send_time"].GetUInt64()};
         if (!message.userID.empty() && message.userID.size() <= maxUserID &&
             !message.content.empty() && message.content.size() <= maxContent)
@@ -65,6 +65,7 @@ std::vector<VumoRoomMessage> MakeRoomMessageArray(const std::vector<RoomMessage>
 void RoomMessages::Reset() {
     KillTimer(kAllTimers);
     m_pull = {};
+    m_isMissed = false;
     m_joinedMs = 0;
     m_delivered.clear();
     m_lastID = 0;
@@ -219,6 +220,10 @@ void RoomMessages::OnReady() {
     } else {
         StartPullOfNewest();
     }
+}
+
+void RoomMessages::OnHeartBeat(const AV::CVumoJson& /*data*/) {
+    if (std::exchange(m_isMissed, false)) OnReady();
 }
 
 void RoomMessages::PullPage() {

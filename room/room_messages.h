@@ -35,6 +35,10 @@ public:
                          VumoMessagePriority priority, const std::string& content, int seq);
     void GetRoomMessage(VumoMessagePriority priority, bool ascending, int messageID, int count);
 
+    // The next heartbeat begins to fetch what there is.
+    void OnPushMissed() { m_isMissed = true; }
+
+    void OnHeartBeat(const AV::CVumoJson& data) override;
     bool OnPush(uint32_t command, const AV::CVumoJson& push) override;
     void OnReady() override;
     void Reset() override;
@@ -67,6 +71,7 @@ private:
         int newest = 0;    // that the service has told of
         int failures = 0;  // of this page
     } m_pull;
+    bool m_isMissed = false;
     uint64_t m_joinedMs = 0;         // by the service's clock
     std::set<uint64_t> m_delivered;  // the newest ones
     int m_lastID = 0;                // up to here nothing is missing; 0 while unknown

@@ -201,6 +201,10 @@ void RoomSessions::OnDoPushInnerConnect(bool ok, const std::string& address) {
         [&](const std::string&, VumoRoomShow& show) { show.OnDoPushInnerConnect(ok, address); });
 }
 
+void RoomSessions::OnPushMissed() {
+    ForEachSession([](const std::string&, VumoRoomShow& show) { show.OnPushMissed(); });
+}
+
 void RoomSessions::OnPushed(uint32_t command, const std::string& json, bool isMerged) {
     if (isMerged != (command == kPushBigRoomMessage)) return;
     const AV::CVumoJson push(json.c_str());

@@ -46,6 +46,7 @@ private:
     void OnPushReconnecting() override;
     void OnPushReloginSuccess() override;
     void OnPushDisconnect() override;
+    void OnPushMissed() override;
     void OnPushed(uint32_t command, const std::string& json, bool isMerged) override;
     void OnDoPushInnerHandShake(bool ok) override;
     void OnDoPushInnerLogin(int error) override;

@@ -89,6 +89,13 @@ void VumoRoomShow::OnTimer(unsigned id) {
     EndSession();
 }
 
+// The numbers in the answer to a heartbeat show what is missing. Those of messages aren't in it.
+void VumoRoomShow::OnPushMissed() {
+    if (!IsLoggedIn()) return;
+    messages.OnPushMissed();
+    heartBeat.SendSoon();
+}
+
 void VumoRoomShow::OnPush(uint32_t command, const AV::CVumoJson& push) {
     if (!IsLoggedIn()) {
         TV_LOG(ESYSLOG_ERROR, "[CheckSafeCallback] current is not login");

@@ -67,6 +67,8 @@ public:
     void OnDoPushInnerHandShake(bool ok);
     void OnDoPushInnerLogin(int error);
     void OnDoPushInnerConnect(bool ok, const std::string& address);
+    // Something may have been pushed that nobody read.
+    void OnPushMissed();
     // Something about this room, for one of the features.
     void OnPush(uint32_t command, const AV::CVumoJson& push);
     // True: it was meant for this user and session, which is over.

@@ -1,11 +1,14 @@
 #include "room/room_signals.h"
 
+#include <algorithm>
+
 #include "base/log.h"
 
 namespace VUMO::ROOM {
 namespace {
 
 constexpr char kTag[] = "RoomShow";
+constexpr size_t kMaxID = 511;  // of the others' requests and users: they are kept until answered
 
 enum SignalCommand : int {
     kRequestJoin = 1001,
@@ -236,10 +239,12 @@ bool RoomSignals::OnPush(uint32_t command, const AV::CVumoJson& push) {
     // A custom command has a list of addressees, and the service sends it to those only.
     const bool isForUs = command == kPushCustomCommand ||
                          (!toUserID.empty() && toUserID == m_room.setting.GetUserID());
-    if (requestID.empty() || userID.empty() || !isForUs) {
-        TV_LOG(ESYSLOG_ERROR, requestID.empty() ? "[HandleRecvPushLiveMsg] requestId is empty"
-                              : !isForUs        ? "[HandleRecvPushLiveMsg] strUserId is not equal"
-                                                : "[HandleRecvPushLiveMsg] from UserId is empty");
+    const bool isTooLong = std::max(requestID.size(), userID.size()) > kMaxID;
+    if (requestID.empty() || userID.empty() || !isForUs || isTooLong) {
+        TV_LOG(ESYSLOG_ERROR, isTooLong           ? "[HandleRecvPushLiveMsg] an ID is too long"
+                              : requestID.empty() ? "[HandleRecvPushLiveMsg] requestId is empty"
+                              : !isForUs          ? "[HandleRecvPushLiveMsg] strUserId is not equal"
+                                                  : "[HandleRecvPushLiveMsg] from UserId is empty");
         return true;
     }
     const char *const id = requestID.c_str(), *const from = userID.c_str(),

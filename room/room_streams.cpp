@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <span>
 #include <utility>
 
 #include "base/log.h"
@@ -13,6 +14,8 @@ namespace {
 constexpr char kTag[] = "RoomShow";
 constexpr size_t kMaxStreamID = 511;
 constexpr int kListCommand = 2004;
+// Changes that are reported together. Those of a whole list would take over 60 MB at once.
+constexpr size_t kMaxReported = 1000;
 
 // Streams without versions are always taken.
 bool IsNewer(const StreamInfo& pushed, const StreamInfo& known) {
@@ -55,14 +58,14 @@ StreamList ReadStreams(const AV::CVumoJson& list, const StreamReading& reading) 
     for (unsigned i = 0; i < count && streams.size() < StreamTable::kMaxStreams; ++i) {
         const AV::CVumoJson item = list[i];
         StreamInfo stream{
-            .userID = item["id_name"].GetStdString(),
-            .userName = item["nick_name"].GetStdString(),
-            .streamID = item["stream_id"].GetStdString(),
-            .streamGID = item["stream_sid"].GetStdString(),
-            .extraInfo = item["extra_info"].GetStdString(),
+            .userID = ReadText(item["id_name"]),
+            .userName = ReadText(item["nick_name"]),
+            .streamID = ReadText(item["stream_id"]),
+            .streamGID = ReadText(item["stream_sid"]),
+            .extraInfo = ReadText(item["extra_info"]),
             .createTime = item["create_time"].GetUInt64(),
         };
-        if (reading.hasTitles) stream.title = item["title"].GetStdString();
+        if (reading.hasTitles) stream.title = ReadText(item["title"]);
         if (reading.hasVersions) stream.version = item["stream_ver"].GetInt();
         if (!stream.userID.empty() && !stream.streamID.empty() &&
             stream.streamID.size() <= kMaxStreamID)
@@ -219,11 +222,14 @@ void RoomStreams::StreamUpdateCallback(StreamList streams) {
 }
 
 void RoomStreams::Report(VumoStreamUpdateType type, const StreamList& streams) {
-    if (streams.empty()) return;
     const std::string roomID = m_room.info.session.roomID;
-    const auto array = MakeStreamInfoArray(streams);
-    m_room.callbacks.OnRecvStreamUpdated(type, array.data(), unsigned(array.size()),
-                                         roomID.c_str());
+    const uint64_t stay = m_room.stay;
+    for (size_t at = 0; at < streams.size() && stay == m_room.stay; at += kMaxReported) {
+        const auto part = std::span(streams).subspan(at);
+        const auto array = MakeStreamInfoArray(part.first(std::min(part.size(), kMaxReported)));
+        m_room.callbacks.OnRecvStreamUpdated(type, array.data(), unsigned(array.size()),
+                                             roomID.c_str());
+    }
 }
 
 void RoomStreams::ReportInfo(const StreamList& streams) {

@@ -23,8 +23,8 @@ bool ReadUserPage(const AV::CVumoJson& data, const std::string& anchorUserID, Us
     out.userSeq = data["server_user_seq"].GetUInt();
     for (unsigned i = 0, count = list.GetArraySize(); i < count; ++i) {
         const AV::CVumoJson item = list[i];
-        RoomUser user{.userID = item["id_name"].GetStdString(),
-                      .userName = item["nick_name"].GetStdString(),
+        RoomUser user{.userID = ReadText(item["id_name"]),
+                      .userName = ReadText(item["nick_name"]),
                       .updateFlag = kUserAdded};
         if (user.userID.empty() || user.userID.size() > kMaxListedUserID) continue;
         if (item.HasMember("role")) {
@@ -166,8 +166,8 @@ bool RoomUsers::OnPush(uint32_t command, const AV::CVumoJson& push) {
     const AV::CVumoJson list = push["user_list"];
     for (unsigned i = 0, count = list.GetArraySize(); i < count; ++i) {
         const AV::CVumoJson item = list[i];
-        users.push_back({.userID = item["id_name"].GetStdString(),
-                         .userName = item["nick_name"].GetStdString(),
+        users.push_back({.userID = ReadText(item["id_name"]),
+                         .userName = ReadText(item["nick_name"]),
                          .updateFlag = item["action"].GetInt(),
                          .role = item["role"].GetInt()});
     }
@@ -190,6 +190,7 @@ bool RoomUsers::OnPush(uint32_t command, const AV::CVumoJson& push) {
     if (m_isQuerying) {
         TV_LOG(ESYSLOG_NOTICE, "[OnRecvUserInfoUpdateMsg] get push while querying");
         m_pending.insert(m_pending.end(), users.begin(), users.end());
+        if (m_pending.size() > kMaxUsers) Abandon();
     } else if (!users.empty()) {
         UpdateAnchorInfo(users);
         Report(users, kUserListIncrement);

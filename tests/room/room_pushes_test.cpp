@@ -194,6 +194,14 @@ TEST_F(RoomPushesTest, MessagesThatWereNotPushedArePulledPageByPage) {
         EXPECT_THAT(recorder.Take(),
                     ElementsAre("state 3 102 r", "state 4 0 r", "messages r u:19"));
 
+        // Something was pushed that nobody could read.
+        show->OnPushMissed();
+        HeartBeat(0);
+        HeartBeat(0);
+        EXPECT_THAT(requests->Open(kMessages), ElementsAre(request(19)));
+        page(20, 20, message(19) + "," + message(20));
+        EXPECT_THAT(recorder.Take(), ElementsAre("messages r u:20"));
+
         Push(kPushRoomMessage, R"({"ret_msg_id":10,"server_msg_id":99})");
         page(10, 99, "");
         page(10, 99, "");  // would go on for ever

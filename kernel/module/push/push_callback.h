@@ -20,6 +20,9 @@ public:
     // isMerged: it came in one packet with others.
     virtual void OnPushed(uint32_t command, const std::string& json, bool isMerged) = 0;
 
+    // Something was pushed that is too large to be handled. Nobody knows for which room.
+    virtual void OnPushMissed() = 0;
+
     // Steps of a login, for the statistics.
     virtual void OnDoPushInnerHandShake(bool /*ok*/) {}
     virtual void OnDoPushInnerLogin(int /*error*/) {}

@@ -19,6 +19,10 @@ constexpr uint32_t kMinHeartbeatIntervalMs = 1000;  // whatever the server asks 
 constexpr uint32_t kHeartbeatTimeoutMs = 100000;
 constexpr unsigned kLoginTimeoutMs = 30000;
 constexpr unsigned kRetryConnectMs = 6000;
+// A push is handled in one go, and its records take up to 30 times its size. Larger ones are left
+// out unread, and not acknowledged. The streams, users and messages that they told of are fetched
+// as after a lost connection; signals between users are lost.
+constexpr size_t kMaxPushed = 512 * 1024;
 
 struct TimerTexts {
     unsigned id;
@@ -392,6 +396,7 @@ void VumoPushClient::OnClosed() {
 void VumoPushClient::HandlePacket(const Head& head, std::string_view body) {
     TV_LOG(ESYSLOG_DEBUG, "%s, cmd=%d, seq=%d", "[ProcessRecvPacket]", int(head.cmd()),
            int(head.seq()));
+    m_unansweredHeartbeats = 0;  // an answer may wait behind many pushes
     switch (head.cmd()) {
         case CMD_HANDSHAKE_RSP:
             return DoHandShakeRes(head, body);
@@ -400,9 +405,14 @@ void VumoPushClient::HandlePacket(const Head& head, std::string_view body) {
         case CMD_HEARTBEAT_RSP:
             return DoKeepAliveRes(head, body);
         case CMD_PUSH_REQ:
-            return DoPushReq(head, body);
         case CMD_MERGE_PUSH_REQ:
-            return DoMergePushReq(head, body);
+            if (body.size() > kMaxPushed) {
+                TV_LOG(ESYSLOG_ERROR, "[ProcessRecvPacket] a push of %zu bytes is left out",
+                       body.size());
+                Report(&IVumoPushClientCallback::OnPushMissed);
+                return;
+            }
+            return head.cmd() == CMD_PUSH_REQ ? DoPushReq(head, body) : DoMergePushReq(head, body);
         case CMD_LOGOUT_RSP:
             TV_LOG(ESYSLOG_DEBUG, "[DoLogoutRes] errorCode:%d", int(head.error_code()));
             return;

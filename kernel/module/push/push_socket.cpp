@@ -2,7 +2,9 @@
 
 #include <utility>
 
+#include "base/fd_event.h"
 #include "base/log.h"
+#include "base/task_base.h"
 
 namespace VUMO::ROOM {
 namespace {
@@ -26,10 +28,16 @@ void PushSocket::Close() {
     ++m_connection;
     m_socket.reset();
     m_received.clear();
+    m_handedOut = 0;
+    m_isBusy = m_isClosed = false;
     m_pending.clear();
 }
 
 void PushSocket::OnRecv(CVUMOITCPSocket* socket) {
+    if (m_isBusy) {
+        if (socket) socket->SelectEvent(VUMOFE_READ, true);
+        return;
+    }
     const int available = socket ? socket->GetRecvAvailable() : 0;
     std::string bytes(size_t(available > 0 ? available : 0), '\0');
     const int count = bytes.empty() ? 0 : socket->Recv(bytes.data(), available);
@@ -41,23 +49,46 @@ void PushSocket::OnRecv(CVUMOITCPSocket* socket) {
     HandOut();
 }
 
-void PushSocket::HandOut() {
-    const uint64_t connection = m_connection;
-    std::string received = std::exchange(m_received, {});
-    size_t at = 0;
-    for (;;) {
-        const PushPacket packet = ReadPushPacket(std::string_view(received).substr(at));
-        if (packet.status == PushPacket::Status::kIncomplete) break;
-        if (packet.status == PushPacket::Status::kBad) {
-            TV_LOG(ESYSLOG_ERROR, "%s, bad packet", "ProcessRecvPacket");
-            return m_events.unreadable();
-        }
-        m_events.packet(packet.head, packet.body);
-        if (connection != m_connection) return;
-        at += packet.size;
+void PushSocket::OnClose(CVUMOITCPSocket* /*socket*/) {
+    if (m_isBusy) {
+        m_isClosed = true;  // what came before may tell why
+    } else {
+        m_events.closed();
     }
-    received.erase(0, at);
+}
+
+void PushSocket::HandOut() {
+    std::string received = std::exchange(m_received, {});  // the receiver may close the socket
+    const PushPacket packet = ReadPushPacket(std::string_view(received).substr(m_handedOut));
+    if (packet.status == PushPacket::Status::kIncomplete) {
+        m_received = std::move(received);
+        return ReadOn();
+    }
+    if (packet.status == PushPacket::Status::kBad) {
+        TV_LOG(ESYSLOG_ERROR, "%s, bad packet", "ProcessRecvPacket");
+        return m_events.unreadable();
+    }
+    m_handedOut += packet.size;
+    const uint64_t connection = m_connection;
+    m_events.packet(packet.head, packet.body);
+    if (connection != m_connection) return;
     m_received = std::move(received);
+    if (m_handedOut == m_received.size()) return ReadOn();
+    m_isBusy = true;
+    BASE::CVumoQueueRunner::PostTask(
+        &m_runner,
+        [this, connection] {
+            if (connection == m_connection) HandOut();
+        },
+        vumotask_get_current());
+}
+
+void PushSocket::ReadOn() {
+    // A new string gives the memory of large packets back.
+    if (m_handedOut > 0) m_received = m_received.substr(std::exchange(m_handedOut, 0));
+    if (!std::exchange(m_isBusy, false)) return;
+    if (m_isClosed) return m_events.closed();
+    m_socket->SelectEvent(VUMOFE_READ, false);
 }
 
 bool PushSocket::Send(const proto_vpush::Head& head, const google::protobuf::MessageLite* body) {

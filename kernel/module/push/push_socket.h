@@ -1,5 +1,9 @@
 // The open connection to a push server, as whole packets.
 //
+// Each packet has a turn of its own on the task, behind what the one before has posted there. While
+// some wait, nothing more is read: a server that pushes faster than the application listens has to
+// wait, and other work on the task gets its turns.
+//
 // Only on the task thread that opens it. A receiver may close the socket, or open it anew: packets
 // that came before are then nobody's.
 #pragma once
@@ -10,6 +14,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/queue_runner.h"
 #include "base/tcp_socket.h"
 #include "kernel/module/push/push_packet.h"
 
@@ -33,15 +38,21 @@ public:
 private:
     void OnRecv(CVUMOITCPSocket* socket) override;
     void OnSend(CVUMOITCPSocket* /*socket*/) override { Flush(); }
-    void OnClose(CVUMOITCPSocket* /*socket*/) override { m_events.closed(); }
+    void OnClose(CVUMOITCPSocket* socket) override;
+    // The next packet; then the others follow.
     void HandOut();
+    void ReadOn();
     void Flush();
 
     const Events m_events;
     std::unique_ptr<CVUMOITCPSocket> m_socket;
     uint64_t m_connection = 0;  // rises with every end
-    std::string m_received;     // not yet a whole packet
-    std::string m_pending;      // packets that the socket has not taken yet
+    std::string m_received;
+    size_t m_handedOut = 0;   // of these bytes
+    bool m_isBusy = false;    // a turn for the next packet is to come
+    bool m_isClosed = false;  // meanwhile
+    std::string m_pending;    // packets that the socket has not taken yet
+    BASE::CVumoQueueRunner m_runner;
 };
 
 }  // namespace VUMO::ROOM

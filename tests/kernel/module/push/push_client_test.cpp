@@ -54,6 +54,7 @@ public:
     void OnPushReloginSuccess() override { Add("reconnected"); }
     void OnPushDisconnect() override { Add("disconnect"); }
 
+    void OnPushMissed() override { Add("missed"); }
     void OnPushed(uint32_t command, const std::string& json, bool isMerged) override {
         Add((isMerged ? "merged " : "pushed ") + std::to_string(command) + " " + json);
     }
@@ -286,13 +287,30 @@ TEST_F(PushClientTest, ReadsPacketsThatComeInPieces) {
     EXPECT_TRUE(notices.WaitFor(kNotice));
 }
 
+// Else a flood would hold up the task, and fill the memory with what the pushes have posted there.
+TEST_F(PushClientTest, PushesTakeTurnsWithOtherWork) {
+    Login();
+    size_t heard = 0;
+    notices.Inside(kNotice, [&] {
+        vumotask_push_current({nullptr, [&] { return unsigned(heard = notices.All().size()); }});
+    });
+    server.SendRaw(Packet() + Packet() + Server::Packet(Server::kPush, std::string(600'000, 'x')));
+    EXPECT_TRUE(notices.WaitFor("missed")) << "too large to be handled";
+    EXPECT_EQ(heard, 1u) << "the work that the first push posted comes before the second one";
+}
+
 TEST_F(PushClientTest, SendsTheRestOfAPacketWhenTheSocketTakesItAgain) {
     Login();
-    const std::string tag(10'000'000, 't');  // more than the system's buffers take at once
-    server.SendRaw(Server::Packet(
-        Server::kPush, standin::WireWriter().Number(1, 1).Number(4, 1).Bytes(5, tag).Text()));
-    ASSERT_TRUE(server.WaitFor(Server::kPushAck, 1));
-    EXPECT_EQ(standin::WireMessage::Read(server.Bodies(Server::kPushAck)[0])->Text(5), tag);
+    // Together more than the system's buffers take at once.
+    const std::string tag(500'000, 't');
+    const std::string push = Server::Packet(
+        Server::kPush, standin::WireWriter().Number(1, 1).Number(4, 1).Bytes(5, tag).Text());
+    std::string pushes;
+    for (int i = 0; i < 20; ++i) pushes += push;
+    server.SendRaw(pushes);
+    ASSERT_TRUE(server.WaitFor(Server::kPushAck, 20));
+    for (const std::string& answer : server.Bodies(Server::kPushAck))
+        EXPECT_EQ(standin::WireMessage::Read(answer)->Text(5), tag);
 }
 
 TEST_F(PushClientTest, ReconnectsAfterALoss) {
