@@ -38,13 +38,12 @@ protected:
         }
         return batches;
     }
-    // Of the latest timer.
+    // Of the latest timer of a queue; other threads have timers too.
     static int DelayMs() {
-        const auto lines = Log::Lines();
-        for (auto line = lines.rbegin(); line != lines.rend(); ++line)
-            if (const size_t at = line->message.find("interval: "); at != std::string::npos)
-                return std::stoi(line->message.substr(at + 10));
-        return -1;
+        int tw = 0, delay = -1;
+        for (const auto& line : Log::Lines())
+            sscanf(line.message.c_str(), "[Create%*[a-zA-Z]] tw: %d, interval: %d", &tw, &delay);
+        return delay;
     }
     using Log = CLogCapture<1>;
 
