@@ -32,6 +32,11 @@ public:
             std::lock_guard lock(m_mutex);
             m_redirect = url;
         };
+        callbacks.framesMayWait = [this] {
+            std::lock_guard lock(m_mutex);
+            m_waitedForStart |= m_starts == 0;
+            return false;
+        };
         proxy.SetCallbacks(callbacks);
         proxy.SetChannelIndex(0);
     }
@@ -54,6 +59,11 @@ public:
         std::lock_guard lock(m_mutex);
         return m_starts;
     }
+    // The answers that led to the play could have waited for more to come.
+    bool WaitedForStart() const {
+        std::lock_guard lock(m_mutex);
+        return m_waitedForStart;
+    }
     std::string Redirect() const {
         std::lock_guard lock(m_mutex);
         return m_redirect;
@@ -72,6 +82,7 @@ private:
     mutable std::mutex m_mutex;
     std::condition_variable m_changed;
     int m_starts = 0;
+    bool m_waitedForStart = false;
     std::vector<int> m_ends;
     std::string m_redirect;
 };

@@ -66,6 +66,7 @@ TEST_F(Pull, RtmpGivesEveryFrame) {
     EXPECT_EQ(feed.Wait(), 0);
     play.sink.WaitForFrames(test::ProbePackets(clip).size() + 1);
     ExpectWhole(play, clip);
+    EXPECT_FALSE(play.WaitedForStart());
 
     const auto formats = play.sink.Formats();
     ASSERT_EQ(formats.size(), 2u);
@@ -97,6 +98,7 @@ TEST_F(Pull, HttpFlvGivesEveryFrame) {
         ASSERT_EQ(play.Open(c.url), 0);
         play.sink.WaitForFrames(test::ProbePackets(clip).size() + 1);
         ExpectWhole(play, clip);
+        EXPECT_FALSE(play.WaitedForStart());
     }
 }
 

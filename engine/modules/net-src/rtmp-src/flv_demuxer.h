@@ -34,6 +34,7 @@ public:
     // The stream's tags follow: begins with formats and parameter sets again.
     void OnPlayStarted();
     void OnPlayEnded() { m_playing = false; }
+    bool IsPlaying() const { return m_playing; }
 
     // Switches a medium off or on. After a gap the modules behind start afresh. False: no change.
     bool SetActive(CNetSource::Medium medium, bool active);

@@ -21,8 +21,9 @@ CRtmpSrc::CRtmpSrc(NetSourceStatus& status, const CEngineContext* context)
         [this](uint8_t* d, int n, uint32_t t) { m_demuxer.OnAudioTag(d, n, t); });
     m_rtmp.SetVideoDelegate(
         [this](uint8_t* d, int n, uint32_t t) { m_demuxer.OnVideoTag(d, n, t); });
+    // Not the answers that lead to a play: a record that goes on misses what comes by then.
     const auto mayWait = [this] {
-        return m_callbacks.framesMayWait && m_callbacks.framesMayWait();
+        return m_demuxer.IsPlaying() && m_callbacks.framesMayWait && m_callbacks.framesMayWait();
     };
     m_rtmp.SetBatchDelegate(mayWait);
     m_httpFlv.SetBatchDelegate(mayWait);
