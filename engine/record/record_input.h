@@ -22,8 +22,8 @@ namespace AVE {
 //
 // Inputs: 0 audio, 1 video. Outputs: 0 video, 1 audio.
 // Frames arrive on the source's thread, everything else is called on the engine's. The delegates
-// but the one for side information are called under the parser's lock: they may call back, but must
-// not wait for another thread.
+// but the one for side information are called under the parser's lock: they may ask for the
+// picture's size, but neither start or stop the parser nor wait for another thread.
 class CRtpParser : public CModuleBase {
 public:
     // `data` begins with the kind of the side information, a 32-bit big-endian number.
