@@ -55,8 +55,8 @@ TIVORA_API const char* GetUserID();  // null: none yet. Valid until the thread a
 // scrambled: the sources' scripts/read-log prints them. Each process needs a folder of its own.
 TIVORA_API bool SetLogDir(const char* folder);
 TIVORA_API bool SetLogDirAndSize(const char* folder, unsigned long long size);
-// Tells the developer on the console. FFmpeg's libraries, which read media, may write to stderr too:
-// av_log_set_level() sets how much.
+// Tells the developer on the console. FFmpeg's libraries, which read media, may write to stderr
+// too: av_log_set_level() sets how much.
 TIVORA_API void SetVerbose(bool verbose);
 // Sends the log files to the service, with all that was logged before. After InitSDK; only the log
 // tells how it went.
