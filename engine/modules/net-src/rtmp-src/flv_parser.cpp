@@ -1,5 +1,6 @@
 #include "engine/modules/net-src/rtmp-src/flv_parser.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "engine/framework/log.h"
@@ -12,8 +13,16 @@ constexpr int kFileHeader = 9;
 constexpr int kTagHeader = 15;  // the previous tag's size (4) and the tag's own header (11)
 constexpr uint8_t kAudioTag = 8;
 constexpr uint8_t kVideoTag = 9;
+// Storage beyond this is not kept for the next tag.
+constexpr size_t kKeptStorage = 1 << 20;
 
 }  // namespace
+
+void CFlvParser::Reset() {
+    m_headerRead = false;
+    m_missing = 0;
+    m_payload = {};
+}
 
 int CFlvParser::Parse(uint8_t* data, int count) {
     int used = 0;
@@ -21,16 +30,40 @@ int CFlvParser::Parse(uint8_t* data, int count) {
         used = ParseHeader(data, count);
         if (used <= 0) return used;
     }
-    while (count - used >= kTagHeader) {
-        uint8_t* tag = data + used;
-        const auto size = static_cast<int>(ReadU24(tag + 5));
-        if (size > count - used - kTagHeader) break;
-        const uint32_t timeMs = uint32_t{tag[11]} << 24 | ReadU24(tag + 8);
-        if (tag[4] == kAudioTag) m_audio(tag + kTagHeader, size, timeMs);
-        if (tag[4] == kVideoTag) m_video(tag + kTagHeader, size, timeMs);
-        used += kTagHeader + size;
+    for (;;) {
+        if (m_missing > 0) used += Gather(data + used, count - used);
+        if (count - used < kTagHeader) return used;
+        const uint8_t* tag = data + used;
+        m_tag = {.type = tag[4],
+                 .length = static_cast<int>(ReadU24(tag + 5)),
+                 .timeMs = uint32_t{tag[11]} << 24 | ReadU24(tag + 8)};
+        used += kTagHeader;
+        if (m_tag.length > count - used) {
+            m_missing = m_tag.length;
+        } else {
+            Deliver(data + used);
+            used += m_tag.length;
+        }
     }
-    return used;
+}
+
+void CFlvParser::Deliver(uint8_t* data) {
+    if (m_tag.length > kMaxTag) return;
+    if (m_tag.type == kAudioTag) m_audio(data, m_tag.length, m_tag.timeMs);
+    if (m_tag.type == kVideoTag) m_video(data, m_tag.length, m_tag.timeMs);
+}
+
+int CFlvParser::Gather(const uint8_t* data, int count) {
+    const int part = std::min(m_missing, count);
+    m_missing -= part;
+    if (m_tag.length > kMaxTag) return part;
+    m_payload.reserve(m_tag.length);
+    m_payload.insert(m_payload.end(), data, data + part);
+    if (m_missing > 0) return part;
+    Deliver(m_payload.data());
+    m_payload.clear();
+    if (m_payload.capacity() > kKeptStorage) m_payload = {};
+    return part;
 }
 
 int CFlvParser::ParseHeader(const uint8_t* data, int count) {

@@ -11,7 +11,6 @@ namespace AVE {
 namespace {
 
 constexpr uint32_t kExtendedTime = 0xFFFFFF;
-constexpr uint32_t kLargeMessage = 0xA00000;
 constexpr size_t kHeaderSizes[] = {11, 7, 3, 0};
 // Storage beyond this is not kept for the next message.
 constexpr size_t kKeptStorage = 1 << 20;
@@ -28,14 +27,21 @@ uint32_t ExtendedTime(int format, uint32_t value, uint32_t lastMs) {
 }  // namespace
 
 int CRtmpChunkReader::Read(const uint8_t* data, int count) {
-    int used = 0;
-    while (used < count) {
-        const int n = ReadChunk(data + used, static_cast<size_t>(count - used));
-        if (n < 0) return -1;
-        if (n == 0) break;
-        used += n;
+    const auto size = static_cast<size_t>(count);
+    size_t used = 0;
+    while (used < size) {
+        if (!m_current) {
+            const int header = ReadHeader(data + used, size - used);
+            if (header < 0) return -1;
+            if (header == 0) break;
+            used += header;
+        }
+        used += ReadPayload(data + used, size - used);
+        if (m_chunkLeft > 0) break;
+        if (m_current->received == m_current->length && !Finish()) return -1;
+        m_current = nullptr;
     }
-    return used;
+    return static_cast<int>(used);
 }
 
 bool CRtmpChunkReader::SetChunkSize(uint32_t size) {
@@ -46,6 +52,7 @@ bool CRtmpChunkReader::SetChunkSize(uint32_t size) {
 
 void CRtmpChunkReader::Reset() {
     m_chunkSize = 128;
+    m_current = nullptr;
     m_streams.clear();
     m_unfinishedBytes = 0;
     m_anyFinished = false;
@@ -70,8 +77,9 @@ bool CRtmpChunkReader::AcceptsFirst(const Header& h) const {
     return false;
 }
 
-// The bytes of one whole chunk, 0 when more must come, -1 to end the connection.
-int CRtmpChunkReader::ReadChunk(const uint8_t* data, size_t count) {
+// Makes the chunk's stream current. The header's bytes, 0 when more must come, -1 to end the
+// connection.
+int CRtmpChunkReader::ReadHeader(const uint8_t* data, size_t count) {
     Header h{.format = data[0] >> 6, .chunkStream = data[0] & 0x3Fu, .basicSize = 1};
     if (h.chunkStream < 2) {
         h.basicSize = 2 + h.chunkStream;
@@ -96,13 +104,8 @@ int CRtmpChunkReader::ReadChunk(const uint8_t* data, size_t count) {
     // A message whose length changes half-way is another message. Keeping the beginning would
     // mix the two.
     const bool fresh = !s.unfinished || length != s.length;
-    const size_t assembled = fresh ? 0 : s.payload.size();
-    const size_t part = std::min<size_t>(m_chunkSize, length - assembled);
-    const size_t body = at + (extended ? 4 : 0);
-    if (count < body + part) return 0;
-
     if (s.unfinished && fresh) {
-        if (length < s.payload.size())
+        if (length < s.received)
             Log("[ERROR] rtmp[%s]: channel -- DecodeOneChunk ERROR [nChunkSize < 0]\n",
                 m_name.c_str());
         else
@@ -110,14 +113,6 @@ int CRtmpChunkReader::ReadChunk(const uint8_t* data, size_t count) {
                 s.length, length);
         Discard(s);
     }
-    if (fresh && length > kLargeMessage)
-        Log("[WARNING] rtmp[%s]: channel -- chunck body size larger %d\n", m_name.c_str(),
-            static_cast<int>(length));
-    if (m_unfinishedBytes + part > kMaxUnfinishedBytes) {
-        Log("[ERROR] rtmp[%s]: channel -- too many unfinished messages\n", m_name.c_str());
-        return -1;
-    }
-
     // The shortest header inside a message only repeats the time.
     if (h.format < 3 || fresh)
         s.timeMs = extended ? ExtendedTime(h.format, extendedTime, s.lastTimeMs)
@@ -131,15 +126,38 @@ int CRtmpChunkReader::ReadChunk(const uint8_t* data, size_t count) {
     if (h.format < 2) s.type = static_cast<RtmpType>(p[6]);
     if (h.format == 0) s.streamId = p[7] | p[8] << 8 | p[9] << 16 | uint32_t{p[10]} << 24;
 
-    m_unfinishedBytes -= s.payload.capacity();
-    if (fresh && s.payload.capacity() == 0) s.payload.swap(m_message.payload);
-    if (fresh) s.payload.clear();
-    s.payload.insert(s.payload.end(), data + body, data + body + part);
-    s.unfinished = true;
-    m_unfinishedBytes += s.payload.capacity();
+    if (fresh && !Begin(s)) return -1;
+    m_current = &s;
+    m_currentId = h.chunkStream;
+    m_chunkLeft = std::min(m_chunkSize, length - s.received);
+    return static_cast<int>(at + (extended ? 4 : 0));
+}
 
-    if (s.payload.size() == length && !Finish(h.chunkStream, s)) return -1;
-    return static_cast<int>(body + part);
+size_t CRtmpChunkReader::ReadPayload(const uint8_t* data, size_t count) {
+    ChunkStream& s = *m_current;
+    const size_t part = std::min(m_chunkLeft, count);
+    if (s.length <= kMaxMessage) s.payload.insert(s.payload.end(), data, data + part);
+    s.received += part;
+    m_chunkLeft -= part;
+    return part;
+}
+
+// False: the messages that have begun need too much memory.
+bool CRtmpChunkReader::Begin(ChunkStream& s) {
+    s.unfinished = true;
+    s.received = 0;
+    if (s.length > kMaxMessage) {
+        Log("[WARNING] rtmp[%s]: channel -- chunck body size larger %d\n", m_name.c_str(),
+            static_cast<int>(s.length));
+        return true;
+    }
+    s.payload.swap(m_message.payload);
+    s.payload.clear();
+    s.payload.reserve(s.length);
+    m_unfinishedBytes += s.payload.capacity();
+    if (m_unfinishedBytes <= kMaxUnfinishedBytes) return true;
+    Log("[ERROR] rtmp[%s]: channel -- too many unfinished messages\n", m_name.c_str());
+    return false;
 }
 
 void CRtmpChunkReader::Discard(ChunkStream& s) {
@@ -148,16 +166,18 @@ void CRtmpChunkReader::Discard(ChunkStream& s) {
     s.unfinished = false;
 }
 
-bool CRtmpChunkReader::Finish(uint32_t chunkStream, ChunkStream& s) {
+bool CRtmpChunkReader::Finish() {
+    ChunkStream& s = *m_current;
+    s.unfinished = false;
+    s.lastTimeMs = s.timeMs;
+    m_anyFinished = true;
+    if (s.length > kMaxMessage) return true;
     m_message.type = s.type;
-    m_message.chunkStream = chunkStream;
+    m_message.chunkStream = m_currentId;
     m_message.timeMs = s.timeMs;
     m_message.streamId = s.streamId;
     m_unfinishedBytes -= s.payload.capacity();
     m_message.payload = std::exchange(s.payload, {});
-    s.unfinished = false;
-    s.lastTimeMs = s.timeMs;
-    m_anyFinished = true;
     const bool ok = m_handler(m_message);
     if (m_message.payload.capacity() > kKeptStorage) m_message.payload = {};
     return ok;

@@ -1,4 +1,4 @@
-// Puts RTMP messages together from chunks.
+// Puts RTMP messages together from chunks, whose bytes it takes as they arrive.
 #pragma once
 
 #include <cstddef>
@@ -20,13 +20,16 @@ public:
     // The protocol's limit, though no message is as long: some servers ask for it, so as to send
     // each message in one piece.
     static constexpr uint32_t kMaxChunkSize = 0x7FFFFFFF;
-    // The memory of all unfinished messages; more than this ends the connection.
-    static constexpr size_t kMaxUnfinishedBytes = 64 << 20;
+    // No message that anybody uses is longer. Longer ones are skipped.
+    static constexpr uint32_t kMaxMessage = 10 << 20;
+    // The memory of all unfinished messages: a longest one, and what is sent in between. More than
+    // this ends the connection.
+    static constexpr size_t kMaxUnfinishedBytes = 16 << 20;
 
     CRtmpChunkReader(std::string name, Handler handler)
         : m_name(std::move(name)), m_handler(std::move(handler)) {}
 
-    // Returns the bytes used; the rest is the beginning of a chunk and must come again, with more
+    // Returns the bytes used; the rest is a part of a chunk's header and must come again, with more
     // behind it. -1 ends the connection.
     int Read(const uint8_t* data, int count);
 
@@ -50,19 +53,26 @@ private:
         uint32_t streamId = 0;
         uint32_t lastTimeMs = 0;  // of the last whole message
         bool unfinished = false;
-        uint32_t timeMs = 0;  // of the unfinished message
+        uint32_t timeMs = 0;    // of the unfinished message
+        uint32_t received = 0;  // of its length
         std::vector<uint8_t> payload;
     };
 
-    int ReadChunk(const uint8_t* data, size_t count);
+    int ReadHeader(const uint8_t* data, size_t count);
+    size_t ReadPayload(const uint8_t* data, size_t count);
     bool AcceptsFirst(const Header& header) const;
+    bool Begin(ChunkStream& stream);
     void Discard(ChunkStream& stream);
-    bool Finish(uint32_t chunkStream, ChunkStream& stream);
+    bool Finish();
 
     std::string m_name;
     Handler m_handler;
     uint32_t m_chunkSize = 128;
     std::map<uint32_t, ChunkStream> m_streams;
+    // The chunk that arrives, from its header to its last byte.
+    ChunkStream* m_current = nullptr;
+    uint32_t m_currentId = 0;
+    size_t m_chunkLeft = 0;
     size_t m_unfinishedBytes = 0;
     bool m_anyFinished = false;
     CRtmpMessage m_message;  // keeps the storage of the last payload for the next

@@ -121,6 +121,14 @@ struct FlvReading {
     }
 };
 
+TEST(FlvParser, SkipsTagsThatAreTooLong) {
+    FlvReading in;
+    const std::string tooLong = "\0\0\0\0\11\377\377\377\0\0\6\0\0\0\0"s;
+    in.Parse("FLV\1\5\0\0\0\11"s + tooLong + std::string(0x7FFFFF, 'x'));
+    in.Parse(std::string(0x800000, 'x') + "\0\0\0\0\11\0\0\1\0\0\7\0\0\0\0z"s);
+    EXPECT_EQ(in.tags, "vz@7 ");
+}
+
 TEST(FlvParser, CutsTagsOut) {
     const std::string header = "FLV\1\5\0\0\0\11"s;
     const std::string audio = "\0\0\0\0\10\0\0\2\0\0\5\0\0\0\0xy"s;
@@ -129,9 +137,11 @@ TEST(FlvParser, CutsTagsOut) {
 
     FlvReading in;
     EXPECT_EQ(in.Parse("FLV\1\5\0\0\0"s), 0);
-    EXPECT_EQ(in.Parse(header + audio + script + video.substr(0, 15)), 9 + 17 + 16);
-    EXPECT_EQ(in.Parse(video), 16);
-    EXPECT_EQ(in.tags, "axy@5 vz@16777222 ");
+    EXPECT_EQ(in.Parse(header + audio + script + video.substr(0, 14)), 9 + 17 + 16);
+    EXPECT_EQ(in.Parse(video.substr(0, 15)), 15);
+    EXPECT_EQ(in.Parse("z" + audio.substr(0, 16)), 1 + 16) << "the begin of a tag is kept";
+    EXPECT_EQ(in.Parse("y" + video), 1 + 16);
+    EXPECT_EQ(in.tags, "axy@5 vz@16777222 axy@5 vz@16777222 ");
     EXPECT_EQ(in.events, std::vector{CFlvParser::Event::HeaderRead});
 
     EXPECT_EQ(FlvReading().Parse("FLV\1\5\0\0\0\1"s + audio), 9 + 17) << "header size too small";

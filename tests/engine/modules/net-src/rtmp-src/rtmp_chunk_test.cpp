@@ -201,18 +201,28 @@ TEST(RtmpChunk, UnfinishedMessagesAreBounded) {
     Reading in;
     ASSERT_TRUE(in.Feed({0x03, 0, 0, 0, 0, 0, 0, 8, 1, 0, 0, 0}));  // past the first message
     EXPECT_TRUE(in.reader.SetChunkSize(0x7FFFFFFF)) << "for messages in one piece";
-    ASSERT_TRUE(in.reader.SetChunkSize(0xFFFFFE));
     EXPECT_FALSE(in.reader.SetChunkSize(0));
     EXPECT_FALSE(in.reader.SetChunkSize(0x80000000));
+    ASSERT_TRUE(in.reader.SetChunkSize(1));
 
-    // Each stream sends all but the last byte of 16 MiB.
+    // Each stream begins a message of 4 MiB.
     int accepted = 0;
-    for (uint8_t stream = 4; stream < 12; ++stream, ++accepted) {
-        Bytes chunk{stream, 0, 0, 0, 255, 255, 255, 9, 1, 0, 0, 0};
-        chunk.resize(chunk.size() + 0xFFFFFE);
-        if (in.reader.Read(chunk.data(), static_cast<int>(chunk.size())) < 0) break;
-    }
+    for (uint8_t stream = 4; stream < 24; ++stream, ++accepted)
+        if (!in.Feed({stream, 0, 0, 0, 64, 0, 0, 9, 1, 0, 0, 0, 7})) break;
     EXPECT_EQ(accepted, 4);
+}
+
+// Nobody takes a message of 16 MB, and what comes behind it is as good as ever.
+TEST(RtmpChunk, MessagesThatAreTooLongAreSkipped) {
+    Reading in;
+    ASSERT_TRUE(in.reader.SetChunkSize(0xFFFFFF));
+    Bytes wire{0x03, 0, 0, 10, 255, 255, 255, 9, 1, 0, 0, 0};
+    wire.resize(wire.size() + 0xFFFFFF);
+    wire.insert(wire.end(), {0x43, 0, 0, 5, 0, 0, 1, 9, 7});
+    ASSERT_TRUE(in.Feed(wire, 1 << 20));
+    ASSERT_EQ(in.messages.size(), 1u);
+    EXPECT_EQ(in.messages[0].timeMs, 15u);
+    EXPECT_EQ(in.messages[0].payload, Bytes{7});
 }
 
 // A message that has just begun may hold the memory of a large one before it.
