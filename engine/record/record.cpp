@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -52,6 +53,15 @@ bool ToStartCodes(MediaFrame& frame) {
         hasUnit = true;
     }
     return hasUnit;
+}
+
+// Four hours of a stream that come at once, for all records of the process: 70 MB. They come back
+// within three hours.
+bool TakeSharedFrame(int64_t nowMs) {
+    static std::mutex mutex;
+    static CTimedLimit frames{1000000, std::chrono::milliseconds(10)};
+    std::lock_guard lock(mutex);
+    return frames.Take(nowMs);
 }
 
 }  // namespace
@@ -246,7 +256,8 @@ bool CRecord::MayChangeFile() {
 }
 
 bool CRecord::MayWriteFrame() {
-    return m_frames.Take(vumo_steady_ms()) || EndFor("the stream has too many frames");
+    const int64_t now = vumo_steady_ms();
+    return m_frames.Take(now) || TakeSharedFrame(now) || EndFor("the stream has too many frames");
 }
 
 bool CRecord::EndFor(const char* reason) {

@@ -113,8 +113,8 @@ private:
     uint32_t m_audioFrames = 0;
     MuxType m_mainType;
     CTimedLimit m_changes{kFileChangesAtOnce, std::chrono::minutes(10)};
-    // Six hours that come at once, as files do, and then 300 frames a second.
-    CTimedLimit m_frames{1500000, std::chrono::microseconds(3333)};
+    // What comes at once beyond these, as files do, is taken from what all records share.
+    CTimedLimit m_frames{100000, std::chrono::microseconds(3333)};
     bool m_fileNeedsKey = false;  // audio began the file in the middle of a picture group
 
     uint32_t m_statusMs;
