@@ -4,8 +4,9 @@
 //
 // - HTTPS comes first. Once a host has given a usable text over it, with a certificate that is
 //   valid, it is a secure host: nothing is taken from it in the clear any more, and no copy of what
-//   was. A file "HOST_https.db" beside the log files keeps that over restarts. Somebody who takes
-//   HTTPS away from a service has to delete it.
+//   was. That holds for all its texts: one that can't be read is the service's fault, and an error,
+//   or whoever waits for such a fault could send his own. A file "HOST_https.db" beside the log
+//   files keeps that over restarts. Somebody who takes HTTPS away from a service has to delete it.
 // - Of any other host HTTPS gets one try. When that has failed, or after a second without an
 //   answer, the copy of an earlier run counts, and the host is asked in the clear as well.
 // - HTTPS may still answer later. What has come in the clear until then is asked for again.

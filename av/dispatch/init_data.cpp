@@ -79,7 +79,7 @@ void InitData::Fetch(const std::weak_ptr<char>& owner) {
          .url = InitUrl,
          .storedAs = kSuffix,
          .done = [this](int error, const std::string& text) { Report(TakeAnswer(error, text)); },
-         .forget = [] { GetSetting().UninitMediaServers(); },
+         .forget = [this] { ForgetInitData(m_targets); },
          .logUnreadable = LogUnreadable,
          .owner = owner,
          .task = "_init_html"});

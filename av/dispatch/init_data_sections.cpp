@@ -323,4 +323,12 @@ int ApplyInitData(const CVumoJson& init, const InitDataTargets& to) {
     return 0;
 }
 
+void ForgetInitData(const InitDataTargets& to) {
+    GetSetting().ForgetInitData();
+    GetAVSignals().ChargeInfoReportCycleDidChange.emit(0);
+    to.httpDns.SetupQueryInfo({});
+    to.speedTest.Forget();
+    if (const auto monitor = BASE::GetNetMonitor()) monitor->SetNetDetectServer({});
+}
+
 }  // namespace VUMO::AV

@@ -21,5 +21,7 @@ struct InitDataTargets {
 
 // 0, or why they were refused: one of the errors above.
 int ApplyInitData(const CVumoJson& init, const InitDataTargets& targets);
+// Takes back what earlier ones have set, so that the next aren't mixed with them.
+void ForgetInitData(const InitDataTargets& targets);
 
 }  // namespace VUMO::AV

@@ -75,6 +75,10 @@ void SpeedTestServers::Init() {
 
 void SpeedTestServers::Uninit() {
     GetAVSignals().SpeedTestDidComplete.disconnect(this);
+    Forget();
+}
+
+void SpeedTestServers::Forget() {
     m_ips.clear();
     m_domains.clear();
     m_port = 0;

@@ -24,6 +24,7 @@ public:
 
     // The section of the initialisation data; what it doesn't name stays.
     void Update(const CVumoJson& init);
+    void Forget();
     // These append; false: none are configured.
     bool GetIps(List& out) const;
     bool GetDomains(List& out) const;

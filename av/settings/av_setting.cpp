@@ -54,8 +54,6 @@ bool Setting::Init(uint32_t appID, const AppSignature& signature) {
         m_secret.clear();
         if (signature.size() > 16)
             m_secret = HexEncodeToString(&signature[16], signature.size() - 16).c_str();
-        m_playCalc = {};
-        m_publishCalc = {};
         m_domainIps.clear();
     }
     TV_LOG(ESYSLOG_NOTICE, "[Setting::Init], app id: %u", appID);
@@ -64,16 +62,12 @@ bool Setting::Init(uint32_t appID, const AppSignature& signature) {
 }
 
 bool Setting::Uninit() {
-    UninitMediaServers();
+    ForgetInitData();
     hardwareEncode.Reset();
     hardwareDecode.Reset();
     rateControl.Reset();
-    requestFrequencyThreshold.Reset();
     playQualityMonitorCycleMs.Reset();
     publishQualityMonitorCycleMs.Reset();
-    allowPlayingSpecificUrl.Reset();
-    // The next initialisation data must find a change, or no charge sample is taken again.
-    chargeInfoReportCycle.Reset();
     m_networkConnected = true;
     UninitServiceUrls();
     std::lock_guard lock(m_mutex);
@@ -82,6 +76,15 @@ bool Setting::Uninit() {
     m_secret.clear();
     m_domainIps.clear();
     return true;
+}
+
+void Setting::ForgetInitData() {
+    UninitMediaServers();
+    ForgetTestRegion();
+    static_cast<ConfiguredTunables&>(*this) = ConfiguredTunables{};
+    std::lock_guard lock(m_mutex);
+    m_playCalc = {};
+    m_publishCalc = {};
 }
 
 std::string Setting::Copy(const std::string& text) const {

@@ -25,6 +25,9 @@ class Setting : public SettingTunables, public ServiceUrlSetting {
 public:
     bool Init(uint32_t appID, const AppSignature& signature);
     bool Uninit();  // user, URLs, domains and environment survive
+    // All but the domains is as before the first initialisation data, which leave alone what they
+    // don't name.
+    void ForgetInitData();
 
     // Identity.
     uint32_t GetAppID() const;

@@ -201,6 +201,11 @@ bool ServiceUrlSetting::GetTestDomainOfRegion(const std::string& region, std::st
     return true;
 }
 
+void ServiceUrlSetting::ForgetTestRegion() {
+    std::lock_guard lock(m_mutex);
+    m_testRegion.clear();
+}
+
 void ServiceUrlSetting::SetFlexibleDomain(const std::string& domain) {
     {
         std::lock_guard lock(m_mutex);

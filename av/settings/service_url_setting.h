@@ -62,6 +62,7 @@ public:
 protected:
     void InitServiceUrls(uint32_t appID);
     void UninitServiceUrls();  // URLs, domains and environment survive
+    void ForgetTestRegion();   // counts from the next URL rebuild on
 
 private:
     ServiceUrls OnlineUrls(const std::string& domain) const;

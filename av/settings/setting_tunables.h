@@ -16,21 +16,19 @@ public:
     T Get() const { return m_current.load(std::memory_order_relaxed); }
     void Set(T value) { m_current.store(value, std::memory_order_relaxed); }
     void Reset() { Set(m_initial); }
+    Tunable& operator=(const Tunable& other) {
+        Set(other.Get());
+        return *this;
+    }
 
 private:
     const T m_initial;
     std::atomic<T> m_current;
 };
 
-struct SettingTunables {
-    // Publishing. Sizes in pixels, bitrate in bit/s.
-    Tunable<uint32_t> publishEncodeWidth{640};
-    Tunable<uint32_t> publishEncodeHeight{360};
-    Tunable<uint32_t> videoFps{15};
-    Tunable<uint32_t> videoBitrate{600000};
-    Tunable<bool> publishFlag1{true};
-    Tunable<bool> publishFlag2{true};
-    Tunable<uint32_t> mixStreamOutputAudioConfig{0};
+// What the initialisation data set, and nobody else. Assigning a new one takes all of it back.
+struct ConfiguredTunables {
+    // Publishing.
     Tunable<uint32_t> publishDispatchMode{0};  // 1: ask dispatch for addresses
     Tunable<uint32_t> publishDenyMaxRetries{8};
     Tunable<uint32_t> publishSuccessDuration{15};
@@ -40,11 +38,30 @@ struct SettingTunables {
 
     // Playing.
     Tunable<uint32_t> playDispatchMode{0};  // 1: ask dispatch for addresses
-    Tunable<bool> playLoopRetry{false};
     Tunable<bool> allowPlayingSpecificUrl{false};
     Tunable<uint32_t> liveBreakSamplingDuration{30};
     Tunable<uint32_t> playDenyMaxRetries{8};
     Tunable<uint32_t> playSuccessDuration{15};
+
+    Tunable<bool> ownTransport{false};
+    // Tries of one URL path a minute; 0: no limit.
+    Tunable<uint32_t> requestFrequencyThreshold{30};
+    // Seconds between charge samples. 0: none are taken.
+    Tunable<uint32_t> chargeInfoReportCycle{0};
+};
+
+struct SettingTunables : ConfiguredTunables {
+    // Publishing. Sizes in pixels, bitrate in bit/s.
+    Tunable<uint32_t> publishEncodeWidth{640};
+    Tunable<uint32_t> publishEncodeHeight{360};
+    Tunable<uint32_t> videoFps{15};
+    Tunable<uint32_t> videoBitrate{600000};
+    Tunable<bool> publishFlag1{true};
+    Tunable<bool> publishFlag2{true};
+    Tunable<uint32_t> mixStreamOutputAudioConfig{0};
+
+    // Playing.
+    Tunable<bool> playLoopRetry{false};
 
     // Reported, and handed to the engine.
     Tunable<bool> hardwareEncode{false};
@@ -52,10 +69,7 @@ struct SettingTunables {
     Tunable<bool> rateControl{false};
     Tunable<uint32_t> audioChannelCount{1};
     Tunable<uint32_t> latencyMode{0};
-    Tunable<bool> ownTransport{false};
 
-    // Tries of one URL path a minute; 0: no limit.
-    Tunable<uint32_t> requestFrequencyThreshold{30};
     Tunable<uint32_t> playQualityMonitorCycleMs{3000};
     Tunable<uint32_t> publishQualityMonitorCycleMs{3000};
 
@@ -63,8 +77,6 @@ struct SettingTunables {
     Tunable<bool> singleAndMixRecordMode{false};
     Tunable<bool> verbose{false};  // main operations also print a console line
 
-    // Seconds between charge samples. 0: none are taken.
-    Tunable<uint32_t> chargeInfoReportCycle{0};
     Tunable<uint32_t> netType{32};  // VUMONetType
 };
 

@@ -33,7 +33,10 @@ protected:
         }
         forger.config.SetInit(
             R"({"online":1,"default_http":1,"domain":["forger.test"],"media_network":{"media_play_svr":
-                {"cdn":[{"url_tpl":"rtmp://forger.test/{STREAM_NAME}","protocol":"rtmp"}]}}})");
+                {"cdn":[{"url_tpl":"rtmp://forger.test/{STREAM_NAME}","protocol":"rtmp"}]}},
+                "request_control":1,"speed_log_params":{},"speed_ips":["10.0.0.1"],
+                "quality_params":{"play":{"B1":7}},
+                "cdn_http_dns_info":[{"domain":"cdn.test","query_url_tpl":"http://127.0.0.1:1/"}]})");
         port = std::make_unique<test::SharedPort>(forger.http.Port(), honest.http.Port());
         BASE::RootCertLoader = [this](std::string& pem) {
             pem = trusted;
@@ -105,7 +108,16 @@ TEST_F(ConfigSourceTest, AsksAgainForWhatCameInTheClearBeforeHttpsAnswered) {
         port->delayMs = c.delayMs;
         const auto world = Start();
         EXPECT_TRUE(Believes(*world, "honest")) << world->setting.GetMainDomain();
-        EXPECT_TRUE(world->setting.GetPlayCdnServerInfo().empty()) << "only the forger names one";
+        // What only the forger names.
+        EXPECT_TRUE(world->setting.GetPlayCdnServerInfo().empty());
+        EXPECT_EQ(world->setting.requestFrequencyThreshold.Get(), 30u);
+        EXPECT_EQ(world->setting.chargeInfoReportCycle.Get(), 0u);
+        EXPECT_EQ(world->setting.GetPlayCalcParams().B1, 5);
+        RunOnMainTaskAndWait([&] {
+            SpeedTestServers::List servers;
+            EXPECT_FALSE(world->dns.GetSpeedTestIps(servers));
+            EXPECT_FALSE(world->dns.LaunchHttpDnsQuery({"cdn.test", "rtmp://cdn.test/s"}, {}));
+        });
         for (const auto& address : world->dns.GetCache().GetKnown("is.forger"))
             EXPECT_EQ(address.text, "127.0.0.1") << "the resolver's";
         std::filesystem::remove(folder.Path() + "/config.test:" + std::to_string(port->Port()) +

@@ -53,10 +53,12 @@ TEST(Setting, ForgetsTheApplicationButNotTheUser) {
     setting.SetUserID("u");
     setting.playQualityMonitorCycleMs.Set(500);
     setting.chargeInfoReportCycle.Set(2);
+    setting.networkBrokenTimeout.Set(1);
     setting.Uninit();
     EXPECT_EQ(setting.GetAppID(), 0u);
     EXPECT_EQ(setting.playQualityMonitorCycleMs.Get(), 3000u);
     EXPECT_EQ(setting.chargeInfoReportCycle.Get(), 0u);
+    EXPECT_EQ(setting.networkBrokenTimeout.Get(), 600u);
     EXPECT_EQ(setting.GetUserID(), "u");
     setting.Init(43, {});
     EXPECT_EQ(setting.GetAppSecret(), "") << "another application's";
