@@ -15,6 +15,11 @@ bool CQueueThread::IsCurrentThread() const {
     return m_thread.get_id() == std::this_thread::get_id();
 }
 
+bool CQueueThread::IsIdle() const {
+    std::lock_guard lock(m_mutex);
+    return m_tasks.empty() && !m_isInTask;
+}
+
 void CQueueThread::Start(const char* name, Tick tick) {
     std::lock_guard lock(m_mutex);
     if (m_state != State::kStopped) return;
@@ -104,11 +109,13 @@ void CQueueThread::Run(const Tick& tick) {
         while (!m_tasks.empty()) {
             Task task = std::move(m_tasks.front());
             m_tasks.pop_front();
+            m_isInTask = true;
             m_room.notify_one();
             lock.unlock();
             if (task) task();
             task = nullptr;  // what it holds goes outside the lock too
             lock.lock();
+            m_isInTask = false;
         }
         if (tick.function && Clock::now() >= tickDue) {
             m_batching = false;

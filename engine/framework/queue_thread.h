@@ -49,6 +49,8 @@ public:
     int PostAndWait(Task task);
 
     bool IsCurrentThread() const;
+    // No task runs or waits.
+    bool IsIdle() const;
 
 private:
     enum class State { kStopped, kRunning, kStopping };
@@ -61,7 +63,8 @@ private:
     std::condition_variable m_work;  // a task was queued, or the thread shall end
     std::condition_variable m_room;  // a task was taken, or the thread shall end
     std::deque<Task> m_tasks;
-    bool m_urgent = false;    // a task waits that must not wait for the batch
+    bool m_urgent = false;  // a task waits that must not wait for the batch
+    bool m_isInTask = false;
     bool m_batching = false;  // the thread lets tasks gather before it takes them
     State m_state = State::kStopped;
     std::thread m_thread;

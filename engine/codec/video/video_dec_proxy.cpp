@@ -4,6 +4,7 @@
 
 #include "engine/framework/engine_config.h"
 #include "engine/framework/log.h"
+#include "engine/framework/retired_threads.h"
 #include "engine/framework/tick_ms.h"
 #include "engine/video/h264_parser.h"
 #include "engine/video/media_side_info.h"
@@ -39,8 +40,16 @@ int CVideoDecProxy::SetOutputPin(int /*index*/, const ModulePin& pin) {
     return 0;
 }
 
+CVideoDecProxy::~CVideoDecProxy() {
+    Uninit();
+    RetireThread(std::move(m_thread));
+}
+
 int CVideoDecProxy::Init() {
-    m_thread.Start("vdec");
+    if (m_run->owner) return 0;
+    m_run = std::make_shared<Run>();
+    m_run->owner = this;
+    m_thread->Start("vdec");
     return 0;
 }
 
@@ -51,9 +60,8 @@ int CVideoDecProxy::Start() {
 }
 
 int CVideoDecProxy::Uninit() {
-    m_drainsSince = GetTickMs();
-    m_thread.Stop();
-    m_drainsSince = std::nullopt;
+    m_run->owner = nullptr;
+    std::lock_guard lock(m_run->mutex);
     m_decoder.reset();
     m_codec = 0;
     return 0;
@@ -65,31 +73,50 @@ int CVideoDecProxy::OnFrame(MediaFrame& frame) {
 }
 
 int CVideoDecProxy::Queue(MediaFrame& frame) {
+    const int32_t bytes = frame.planes[0].length;
+    if (bytes > kMaxFrameBytes) {
+        if (!std::exchange(m_toldSize, true))
+            LogError("[ERROR] vdec -- frame too large, len: %d, channel index:%d\n", bytes,
+                     m_channel);
+        m_waitForKeyFrame = true;
+        return 0;  // offered again it would be as large
+    }
+    const bool isFull = m_run->queuedBytes + bytes > kMaxQueuedBytes;
     const bool isSmall = frame.flags & (kFrameConfig | kFrameSideInfo);
     if (!isSmall) {
         const FrameId id{frame.dts, frame.sequence};
         if (m_refused && *m_refused != id) m_waitForKeyFrame = true;  // it was given up
         m_refused.reset();
         if (m_waitForKeyFrame && !(frame.flags & kFrameKey)) return 0;
-        if (m_queued >= kMaxQueued) {
+        if (isFull || m_run->queued >= kMaxQueued) {
             m_refused = id;
             return -1;
         }
         m_waitForKeyFrame = false;
-    } else if (m_queued >= kMaxQueuedSmall) {
+    } else if (isFull || m_run->queued >= kMaxQueuedSmall) {
         return -1;
     }
 
     Ref<CRefDataBuffer> copy = m_pool.Alloc();
     if (!copy || copy->CopyFrom(&frame) != 0) return -1;
-    ++m_queued;
-    const bool posted = m_thread.Post([this, copy] {
-        Decode(*copy);
-        --m_queued;
+    m_run->queuedBytes += bytes;
+    const bool posted = Post([copy, bytes](Run& run) {
+        Decode(run, *copy);
+        run.queuedBytes -= bytes;
+    });
+    if (!posted) m_run->queuedBytes -= bytes;
+    return 0;
+}
+
+bool CVideoDecProxy::Post(std::function<void(Run&)> task) {
+    ++m_run->queued;
+    const bool posted = m_thread->Post([run = m_run, task = std::move(task)] {
+        task(*run);
+        --run->queued;
         return 0;
     });
-    if (!posted) --m_queued;
-    return 0;
+    if (!posted) --m_run->queued;
+    return posted;
 }
 
 int CVideoDecProxy::OnCommand(const ModuleCommand& command) {
@@ -98,17 +125,14 @@ int CVideoDecProxy::OnCommand(const ModuleCommand& command) {
         m_refused.reset();
         m_waitForKeyFrame = false;
     }
-    if (m_queued >= kMaxQueuedCommands) {
+    if (m_run->queued >= kMaxQueuedCommands) {
         Log("[WARNING] vdec -- command %d dropped, channel index:%d\n", command.code, m_channel);
         return -1;
     }
-    ++m_queued;
-    const bool posted = m_thread.Post([this, command] {
-        HandleCommand(command);
-        --m_queued;
-        return 0;
+    const bool posted = Post([command](Run& run) {
+        std::lock_guard lock(run.mutex);
+        if (auto* owner = run.owner.load()) owner->HandleCommand(command);
     });
-    if (!posted) --m_queued;
     return posted ? 0 : -1;
 }
 
@@ -128,17 +152,26 @@ void CVideoDecProxy::HandleCommand(const ModuleCommand& command) {
     m_output.Send(command);
 }
 
-void CVideoDecProxy::Decode(MediaFrame& frame) {
-    const std::optional<uint32_t> drainsSince = m_drainsSince;
-    if (drainsSince && ElapsedMs(*drainsSince, GetTickMs()) > kMaxDrainMs) return;
+void CVideoDecProxy::Decode(Run& run, const MediaFrame& frame) {
+    std::unique_lock lock(run.mutex);
+    auto* const owner = run.owner.load();
+    const auto decoder = owner ? owner->TakeFrame(frame) : nullptr;
+    lock.unlock();
+    if (!decoder) return;
+    decoder->Decode(frame, [&run](MediaFrame& picture) {
+        std::lock_guard delivery(run.mutex);
+        if (auto* owner = run.owner.load()) owner->OnDecodedFrame(picture);
+    });
+}
+
+std::shared_ptr<VideoDecoder> CVideoDecProxy::TakeFrame(const MediaFrame& frame) {
     if (frame.format.codec != m_codec) {
         if (m_decoder)
             LogWithLevel(3, "[DEBUG] vdec -- reset[%d->%d]\n", m_codec, frame.format.codec);
         m_codec = frame.format.codec;
         m_decoder = VideoDecoder::Create(m_codec);
     }
-    if (!m_decoder || !TakeSideInfo(frame)) return;
-    m_decoder->Decode(frame, [&](MediaFrame& picture) { OnDecodedFrame(picture); });
+    return m_decoder && TakeSideInfo(frame) ? m_decoder : nullptr;
 }
 
 // Hands side information on. True when there is something to decode.

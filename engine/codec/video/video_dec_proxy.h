@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -30,11 +31,16 @@ struct VideoDecodeStats {
 // them, calls the hooks and sends pictures and commands on, all in the order of their arrival.
 // A frame that finds the queue full is refused with -1; it may be offered again. If it isn't, the
 // stream goes on with its next key frame.
+//
+// Ending never waits for the decoder, which may take a second for one huge frame: the thread
+// finishes that frame for nobody.
 class CVideoDecProxy : public CModuleBase {
 public:
-    // What may wait for the thread, in frames.
+    // What may wait for the thread, in frames and bytes.
     static constexpr int kMaxQueued = 16;
-    static constexpr int32_t kMaxDrainMs = 300;
+    static constexpr int64_t kMaxQueuedBytes = 8 << 20;
+    // Larger frames are left out: no encoder of live streams makes them, and they decode for long.
+    static constexpr int32_t kMaxFrameBytes = 4 << 20;
 
     // Side information that the stream carries: one SEI unit, or an H.264 unit of type 24 and
     // above, behind 4 bytes of start code.
@@ -43,7 +49,7 @@ public:
     using SizeHook = MemberDelegate<void(int width, int height)>;
 
     CVideoDecProxy() : CModuleBase("vdec") {}
-    ~CVideoDecProxy() override { Uninit(); }
+    ~CVideoDecProxy() override;
 
     // All four before Init.
     void SetChannelIndex(int index) { m_channel = index; }
@@ -55,8 +61,7 @@ public:
     int SetOutputPin(int index, const ModulePin& pin) override;
     int Init() override;
     int Start() override;
-    // Returns when what was queued is decoded and delivered. What takes longer than kMaxDrainMs,
-    // as only huge frames do, is left out.
+    // What is queued is left out. Nobody is called any more when it returns.
     int Uninit() override;
 
     // Any thread. -1 x -1 while there was no picture.
@@ -66,13 +71,24 @@ public:
 private:
     using FrameId = std::pair<int64_t, uint16_t>;
 
+    // From Init() to Uninit(). The thread's tasks hold it, and may outlive the module.
+    struct Run {
+        std::mutex mutex;                              // held while the module works for a task
+        std::atomic<CVideoDecProxy*> owner = nullptr;  // null after Uninit()
+        std::atomic<int> queued{0};
+        std::atomic<int64_t> queuedBytes{0};
+    };
+
     // On the thread that feeds the input.
     int OnFrame(MediaFrame& frame);
     int OnCommand(const ModuleCommand& command);
     int Queue(MediaFrame& frame);
+    bool Post(std::function<void(Run&)> task);
 
     // On "vdec".
-    void Decode(MediaFrame& frame);
+    static void Decode(Run& run, const MediaFrame& frame);
+    // Null: there is nothing to decode.
+    std::shared_ptr<VideoDecoder> TakeFrame(const MediaFrame& frame);
     bool TakeSideInfo(const MediaFrame& frame);
     bool TakeNalUnits(const MediaFrame& frame, bool h265);
     void SendSideInfo(const MediaFrame& frame, std::span<const uint8_t> nalu);
@@ -89,17 +105,17 @@ private:
     // Of the thread that feeds the input.
     std::optional<FrameId> m_refused;  // the last frame offered, when it was refused
     bool m_waitForKeyFrame = false;    // a frame is missing
-
-    // In GetTickMs(), while Uninit() waits.
-    std::atomic<std::optional<uint32_t>> m_drainsSince{std::nullopt};
+    bool m_toldSize = false;
 
     CDataBufferPool m_pool;
-    std::atomic<int> m_queued{0};
-    CQueueThread m_thread{CQueueThread::kUnbounded};  // bounded by m_queued
+    std::shared_ptr<Run> m_run = std::make_shared<Run>();
+    // Bounded by what is queued. The next run takes the same thread, so there is only ever one.
+    std::shared_ptr<CQueueThread> m_thread =
+        std::make_shared<CQueueThread>(CQueueThread::kUnbounded);
 
-    // Of "vdec".
+    // Of "vdec", under the run's mutex.
     int32_t m_codec = 0;
-    std::unique_ptr<VideoDecoder> m_decoder;
+    std::shared_ptr<VideoDecoder> m_decoder;  // a task holds it while it decodes
     ParameterSetGuard m_parameterSets;
     bool m_toldRefusal = false;
 

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "engine/framework/queue_thread.h"
+#include "engine/framework/retired_threads.h"
 #include "engine/framework/timer_thread.h"
 #include "engine/framework/worker_loop.h"
 
@@ -33,6 +34,23 @@ TEST(QueueThread, StopRunsWhatIsQueuedAndRefusesTheRest) {
         EXPECT_EQ(order, (std::vector{0, 1, 2, 3, 4}));
         EXPECT_EQ(thread.Stop(), 1);
     }
+}
+
+TEST(QueueThread, RetiredOneEndsOnItsOwn) {
+    std::promise<void> go;
+    std::atomic<int> ended = 0;
+    for (int i = 0; i < 2; ++i) {
+        auto thread = std::make_shared<CQueueThread>();
+        thread->Start("long");
+        thread->Post([&, released = i == 0] {
+            if (!released) go.get_future().wait();
+            return ++ended;
+        });
+        RetireThread(std::move(thread));
+    }
+    go.set_value();
+    JoinRetiredThreads();
+    EXPECT_EQ(ended, 2);
 }
 
 // A full queue holds the poster back until there is room, or until the thread is stopped.

@@ -29,8 +29,7 @@ std::vector<uint8_t> WithStartCode(const std::vector<uint8_t>& unit) {
     return out;
 }
 
-// The module between a source and a sink. Uninit() waits for its thread, so a test reads the sink
-// after Finish().
+// The module between a source and a sink, which a test reads after Finish().
 class VideoDecProxy : public testing::Test {
 protected:
     VideoDecProxy() {
@@ -50,6 +49,10 @@ protected:
                                   },
                               .command =
                                   [this](const ModuleCommand& command) {
+                                      if (command.code == kLast) {
+                                          last.set_value();
+                                          return 0;
+                                      }
                                       events.push_back("command " + std::to_string(command.code));
                                       return 0;
                                   }});
@@ -62,7 +65,12 @@ protected:
         decoder.Init();
         decoder.Start();
     }
-    void Finish() { decoder.Uninit(); }
+    void Finish() {
+        last = {};
+        input.Send(ModuleCommand{.code = kLast});
+        last.get_future().wait();
+        decoder.Uninit();
+    }
 
     int Send(int32_t codec, const Encoded& encoded) {
         MediaFrame frame(CDataBlockPool::Create());
@@ -78,6 +86,8 @@ protected:
         return Send(codec, {{.dts = 1, .flags = flags}, std::move(payload)});
     }
 
+    static constexpr int kLast = 1000;
+    std::promise<void> last;
     std::vector<MediaFrame> pictures;
     std::vector<std::string> events;
     std::vector<std::pair<int, int>> sizes;
@@ -144,6 +154,24 @@ TEST_F(VideoDecProxy, FullQueueRefusesAndNeverWaits) {
     EXPECT_EQ(pictures.size(), next + 2);
 }
 
+TEST_F(VideoDecProxy, HugeFramesDoNotPileUp) {
+    int32_t codec;
+    const auto frames = EncodeColors(VideoEncoder::kX264, 320, 180, {kRed}, &codec);
+    std::vector<uint8_t> large = frames[0].payload;
+    large.resize(3 << 20);  // zeros behind the picture
+    std::promise<void> release;
+    auto released = release.get_future().share();
+    decoder.SetDecodedFrameCallback([&](int, const MediaFrame&) { released.wait(); });
+    Start();
+    EXPECT_EQ(Send(codec, large), 0);
+    EXPECT_EQ(Send(codec, large), 0);
+    EXPECT_EQ(Send(codec, large), -1);
+    EXPECT_EQ(Send(codec, std::vector<uint8_t>(5 << 20)), 0) << "it would never fit";
+    release.set_value();
+    Finish();
+    EXPECT_EQ(pictures.size(), 2u);
+}
+
 TEST_F(VideoDecProxy, RefusedFrameMayBeOfferedAgain) {
     int32_t codec;
     const auto frames =
@@ -153,6 +181,27 @@ TEST_F(VideoDecProxy, RefusedFrameMayBeOfferedAgain) {
         while (Send(codec, frame) != 0) std::this_thread::yield();
     Finish();
     EXPECT_EQ(pictures.size(), 60u);
+}
+
+TEST_F(VideoDecProxy, EndingLeavesOutWhatIsQueued) {
+    int32_t codec;
+    const auto frames =
+        EncodeColors(VideoEncoder::kX264, 320, 180, std::vector<Yuv>(10, kRed), &codec);
+    std::promise<void> begun;
+    int calls = 0;
+    decoder.SetDecodedFrameCallback([&](int, const MediaFrame&) {
+        if (calls++ == 0) begun.set_value();
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    });
+    Start();
+    for (const Encoded& frame : frames) Send(codec, frame);
+    begun.get_future().wait();
+    decoder.Uninit();
+    const int callsBefore = calls;
+    EXPECT_LT(callsBefore, 5);
+    decoder.Init();
+    Finish();  // behind what was queued
+    EXPECT_EQ(calls, callsBefore);
 }
 
 TEST_F(VideoDecProxy, EndOfStreamComesBehindThePictures) {
