@@ -77,6 +77,8 @@ bool CVideoDecImpl::Init(int32_t codec) {
     if (m_context && m_packet) {
         m_context->thread_count = 1;
         m_context->max_pixels = kMaxDecodedPixels;
+        m_context->opaque = this;
+        m_context->get_buffer2 = &CVideoDecImpl::AllocPictureBuffers;
         // Failures are logged here; libavcodec would write each of them to stderr as well.
         m_context->log_level_offset = AV_LOG_TRACE;
         if (avcodec_open2(m_context.get(), decoder, nullptr) == 0) return true;
@@ -84,6 +86,33 @@ bool CVideoDecImpl::Init(int32_t codec) {
     m_context.reset();
     LogError("[ERROR] vdec -- cannot open the decoder of codec %d\n", codec);
     return false;
+}
+
+int CVideoDecImpl::AllocPictureBuffers(AVCodecContext* context, AVFrame* frame, int flags) {
+    const auto& inUse = static_cast<CVideoDecImpl*>(context->opaque)->m_pictureBytes;
+    if (*inUse >= kMaxPictureBytes) return AVERROR(ENOMEM);
+    const int result = avcodec_default_get_buffer2(context, frame, flags);
+    if (result < 0) return result;
+
+    // An empty buffer beside the planes, which goes with the last reference to the picture.
+    AVBufferRef** const slot = std::ranges::find(frame->buf, nullptr);
+    if (slot == std::end(frame->buf)) return AVERROR_BUG;
+    int64_t bytes = 0;
+    for (const AVBufferRef* plane : std::span(frame->buf, slot)) bytes += int64_t(plane->size);
+    struct Share {
+        std::shared_ptr<std::atomic<int64_t>> inUse;
+        int64_t bytes;
+    };
+    auto share = std::make_unique<Share>(inUse, bytes);
+    const auto release = [](void* opaque, uint8_t*) {
+        const std::unique_ptr<Share> ended(static_cast<Share*>(opaque));
+        *ended->inUse -= ended->bytes;
+    };
+    static uint8_t nothing;
+    *slot = av_buffer_create(&nothing, 1, release, share.get(), 0);
+    if (!*slot) return AVERROR(ENOMEM);
+    *share.release()->inUse += bytes;
+    return 0;
 }
 
 void CVideoDecImpl::Decode(const MediaFrame& frame, const DecodedFrameCallback& onPicture) {

@@ -5,6 +5,7 @@ extern "C" {
 #include <libswscale/swscale.h>
 }
 
+#include <atomic>
 #include <memory>
 #include <span>
 
@@ -43,12 +44,17 @@ private:
         void operator()(SwsContext* converter) const { sws_freeContext(converter); }
     };
 
+    // Gives libavcodec the memory of a picture, up to kMaxPictureBytes in all.
+    static int AllocPictureBuffers(AVCodecContext* context, AVFrame* frame, int flags);
     void DecodePicture(std::span<uint8_t> data, bool isConfig,
                        const DecodedFrameCallback& onPicture);
     void Deliver(const Ref<AVFrameBlock>& block, const DecodedFrameCallback& onPicture);
     // Into m_converted. False: no memory, or no conversion.
     bool Convert(const AVFrame& frame);
 
+    // In use, also by receivers after the decoder's end.
+    const std::shared_ptr<std::atomic<int64_t>> m_pictureBytes =
+        std::make_shared<std::atomic<int64_t>>(0);
     std::unique_ptr<AVCodecContext, Deleter> m_context;
     std::unique_ptr<AVPacket, Deleter> m_packet;
     Ref<CGenericRefObjAllocator<AVFrameBlock>> m_pictures;

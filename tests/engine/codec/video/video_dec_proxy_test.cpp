@@ -320,6 +320,22 @@ TEST_F(VideoDecProxy, DamagedAndOversizedStreamsGiveNothingAndHarmNothing) {
     EXPECT_EQ(testing::internal::GetCapturedStderr(), "") << "it is the application's";
 }
 
+TEST_F(VideoDecProxy, PicturesTakeBoundedMemory) {
+    int32_t codec;
+    const auto frames =
+        EncodeColors(VideoEncoder::kX264, 4096, 2304, std::vector<Yuv>(14, kRed), &codec);
+    Start();
+    for (const Encoded& frame : frames) Send(codec, frame);
+    Finish();  // the test holds all of them
+    EXPECT_GT(pictures.size(), 8u);
+    EXPECT_LT(pictures.size(), 12u);
+    pictures.clear();
+    Start();
+    Send(codec, frames[0]);
+    Finish();
+    EXPECT_EQ(pictures.size(), 1u);
+}
+
 // libavcodec writes these errors to stderr whatever its context says.
 TEST_F(VideoDecProxy, WrongParameterSetsStayOutOfTheDecoder) {
     const auto h264Sps = [](int firstScale) {
