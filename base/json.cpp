@@ -15,6 +15,25 @@ namespace {
 
 constexpr char kTag[] = "VumoJson";
 
+// Some 3 times what a room of 40,000 streams lists. More would cost seconds and gigabytes: a value
+// of two bytes takes dozens in memory. A longer text is refused.
+constexpr size_t kMaxValues = 2000000;
+
+bool HasTooManyValues(const char* text) {
+    size_t count = 1;
+    bool isInText = false;
+    for (; *text; ++text) {
+        if (*text == '"') {
+            isInText = !isInText;
+        } else if (isInText) {
+            if (*text == '\\' && text[1]) ++text;
+        } else if (*text == ',' || *text == ':' || *text == '[' || *text == '{') {
+            ++count;  // each has one behind it, unless the list is empty
+        }
+    }
+    return count > kMaxValues;
+}
+
 // Copies a value of any depth without recursion: it may have come from outside.
 void CopyValue(const rapidjson::Value& from, rapidjson::Document& to) {
     auto& memory = to.GetAllocator();
@@ -52,6 +71,10 @@ CVumoJson::CVumoJson(Document document, const rapidjson::Value* value)
 bool CVumoJson::Parse(const char* text) {
     if (!text) return false;
     *this = CVumoJson();
+    if (HasTooManyValues(text)) {
+        TV_LOG(ESYSLOG_ERROR, "json has too many values");
+        return false;
+    }
     auto document = std::make_shared<rapidjson::Document>();
     // Not recursive: a text of nothing but "[" must not use up the stack.
     document->Parse<rapidjson::kParseIterativeFlag>(text);

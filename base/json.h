@@ -20,7 +20,8 @@ public:
     CVumoJson() = default;
     explicit CVumoJson(const char* text) { Parse(text); }
 
-    // False: no JSON, which is logged, and the wrapper is empty. A null text changes nothing.
+    // False: no JSON or more than any answer needs, which is logged, and the wrapper is empty. A
+    // null text changes nothing.
     bool Parse(const char* text);
     bool IsValid() const { return m_value != nullptr; }
 

@@ -70,6 +70,21 @@ TEST(Json, RefusesWhatIsNoJson) {
     EXPECT_FALSE(json.IsValid());
 }
 
+// What costs two bytes to send costs dozens to keep.
+TEST(Json, RefusesMoreValuesThanAnyAnswerNeeds) {
+    const auto repeat = [](const std::string& text, int count) {
+        std::string all = "[";
+        for (int i = 0; i < count; ++i) all += text;
+        return all + "0]";
+    };
+    EXPECT_FALSE(CVumoJson(repeat("0,", 2000000).c_str()).IsValid());
+    EXPECT_FALSE(CVumoJson(repeat("{\"a\":0},", 700000).c_str()).IsValid());
+    const std::string stream = R"({"id":"a","name":"b","x":"","y":"","z":1,"v":2,"w":3,"t":"4"},)";
+    EXPECT_EQ(CVumoJson(repeat(stream, 40000).c_str()).GetArraySize(), 40001u);
+    EXPECT_TRUE(CVumoJson(repeat(R"("\",,,,,,,,,",)", 300000).c_str()).IsValid())
+        << "one text each";
+}
+
 TEST(Json, DeepNestingNeedsNoStack) {
     constexpr size_t kDepth = 200000;
     const std::string text = std::string(kDepth, '[') + std::string(kDepth, ']');
