@@ -208,7 +208,10 @@ void CVumoHttpCenter::CollectFinished() {
     while (CURLMsg* message = curl_multi_info_read(m_multi, &left)) {
         if (message->msg != CURLMSG_DONE) continue;
         CURL* easy = message->easy_handle;
-        const CURLcode result = message->data.result;
+        // Progress ends what takes too long, and nothing else.
+        const CURLcode result = message->data.result == CURLE_ABORTED_BY_CALLBACK
+                                    ? CURLE_OPERATION_TIMEDOUT
+                                    : message->data.result;
         {
             const TlsUse tls;
             if (!tls) return;

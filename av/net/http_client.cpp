@@ -18,6 +18,11 @@ namespace {
 constexpr char kTag[] = "HttpClient";
 constexpr size_t kMaxHeader = 1 << 20;  // of all responses of a try
 
+// What has moved gives a transfer more time. An answer gets less of it: the other side decides how
+// long it is.
+constexpr curl_off_t kUploadBytesPerMs = 2;
+constexpr curl_off_t kDownloadBytesPerMs = 50;
+
 // libcurl's info texts name whole URLs.
 std::string_view WithoutQuery(std::string_view text) {
     const size_t scheme = text.find("://");
@@ -187,9 +192,15 @@ void CVumoHttpClient::SetVerbose(bool on) {
 
 int CVumoHttpClient::ReportProgress(void* client, curl_off_t downloadTotal, curl_off_t downloaded,
                                     curl_off_t uploadTotal, curl_off_t uploaded) {
-    const auto& report = static_cast<CVumoHttpClient*>(client)->onProgress;
-    if (report) report(downloadTotal, downloaded, uploadTotal, uploaded);
-    return 0;  // go on
+    const auto* self = static_cast<CVumoHttpClient*>(client);
+    if (self->onProgress) self->onProgress(downloadTotal, downloaded, uploadTotal, uploaded);
+    curl_off_t connectedUs = 0, totalUs = 0;
+    curl_easy_getinfo(self->m_easy, CURLINFO_PRETRANSFER_TIME_T, &connectedUs);
+    curl_easy_getinfo(self->m_easy, CURLINFO_TOTAL_TIME_T, &totalUs);
+    const curl_off_t mostMs =
+        self->transferMs + uploaded / kUploadBytesPerMs + downloaded / kDownloadBytesPerMs;
+    const bool isTooSlow = connectedUs > 0 && (totalUs - connectedUs) / 1000 > mostMs;
+    return isTooSlow ? 1 : 0;  // 1: libcurl ends the transfer
 }
 
 void CVumoHttpClient::AddConnectTo(const std::string& host, const std::string& port,

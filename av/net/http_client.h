@@ -52,7 +52,7 @@ public:
     void AddConnectTo(const std::string& host, const std::string& port, const std::string& address);
 
     // libcurl's options of these names. At start: no proxy, the peer and its name are checked,
-    // a connection may take 5000 ms and an answer as long as it moves.
+    // a connection may take 5000 ms.
     void SetProxy(const std::string& proxy) { Set(CURLOPT_PROXY, proxy.c_str()); }
     void SetProxyAuth(const std::string& user, const std::string& password) {
         Set(CURLOPT_PROXYUSERNAME, user.c_str());
@@ -89,8 +89,12 @@ public:
     int retryCount = 0;
     int lineIndex = 0;
 
-    // A longer answer ends the try with libcurl's write error.
-    size_t maxBody = 64 << 20;
+    // How long a try may take once it is connected. The more of it has moved, the longer: a large
+    // one gets its time on a slow line, a trickle holds up nobody.
+    int64_t transferMs = 15000;
+
+    // A longer answer ends the try with libcurl's write error. Rooms of 40,000 streams send 10 MB.
+    size_t maxBody = 32 << 20;
 
     CURL* Handle() const { return m_easy; }
     long GetResponseCode() const;

@@ -161,6 +161,38 @@ TEST_F(HttpCenterTest, EndsATryThatIsNeverAnswered) {
     EXPECT_EQ(outcome.error, CURLE_OPERATION_TIMEDOUT);
 }
 
+// By how much has come, not by whether something comes.
+TEST_F(HttpCenterTest, EndsATryWhoseAnswerTrickles) {
+    httplib::Server slow;
+    slow.set_keep_alive_max_count(1);
+    const auto answer = [&](const char* path, const std::string& piece) {
+        slow.Get(path, [piece](const auto&, httplib::Response& to) {
+            to.set_content_provider(piece.size() * 20, "text",
+                                    [piece](size_t, size_t, httplib::DataSink& sink) {
+                                        std::this_thread::sleep_for(std::chrono::milliseconds(30));
+                                        return sink.write(piece.data(), piece.size());
+                                    });
+        });
+    };
+    answer("/trickle", "x");
+    answer("/large", std::string(100000, 'x'));
+    const int port = slow.bind_to_any_port("127.0.0.1");
+    std::thread serving([&] { slow.listen_after_bind(); });
+    const auto get = [&](const std::string& path) {
+        const std::string url = "http://127.0.0.1:" + std::to_string(port) + path;
+        return Start([url](int, const HttpClientPtr& client) {
+                   client->transferMs = 200;
+                   return HttpClientGet(client, url, {{"127.0.0.1", 2}}) == 0;
+               })
+            .get()
+            .error;
+    };
+    EXPECT_EQ(get("/trickle"), CURLE_OPERATION_TIMEDOUT);
+    EXPECT_EQ(get("/large"), 0);
+    slow.stop();
+    serving.join();
+}
+
 TEST_F(HttpCenterTest, AsksAgainForARefusedAnswerButNotForever) {
     std::atomic<int> refusals{1};
     center->ResponseCheckHandler = [&](auto&&...) { return refusals-- > 0 ? 1 : 0; };
