@@ -55,13 +55,14 @@ void VumoRoomClient::Send(RoomRequest request, AnswerHandler handler) {
     int number = 0;
     if (center) {
         // Runs on "hc", once for every try: each sends the same bytes to the same addresses.
-        const auto builder = [urls = m_setting.GetBaseUrls(), path = std::string(request.path),
-                              body, userAgent = BuildRoomUserAgent(m_setting),
-                              ignoresLimit = request.ignoresLimit](
-                                 int, const BASE::HttpClientPtr& client) {
-            client->ignoresLimit = ignoresLimit;
-            return HttpUploadMultiUrl(client, urls, path, body, true, userAgent);
-        };
+        const auto builder =
+            [urls = m_setting.GetBaseUrls(), path = std::string(request.path), body,
+             userAgent = BuildRoomUserAgent(m_setting), ignoresLimit = request.ignoresLimit,
+             isWithdrawn = request.isWithdrawn](int, const BASE::HttpClientPtr& client) {
+                if (isWithdrawn && *isWithdrawn) return false;
+                client->ignoresLimit = ignoresLimit;
+                return HttpUploadMultiUrl(client, urls, path, body, true, userAgent);
+            };
         // Runs on "mt", which need not be the room task.
         number = center->StartRequest(
             builder,

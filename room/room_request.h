@@ -1,6 +1,7 @@
 // A request to the room service, and the parts that all of them have in common.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -30,6 +31,8 @@ struct RoomRequest {
     bool ignoresLimit = false;             // of requests a minute
     std::optional<uint32_t> seq;           // of the body; without it the next request number
     std::shared_ptr<const RoomInfo> room;  // in place of the one that SetRoomInfo() gave
+    // Turns true: it isn't tried again.
+    std::shared_ptr<const std::atomic<bool>> isWithdrawn;
 };
 
 // The handler may correct the result, for the statistics.

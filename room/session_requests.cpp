@@ -1,15 +1,18 @@
 #include "room/session_requests.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "base/log.h"
+#include "base/system.h"
 #include "room/pending_logouts.h"
 
 namespace VUMO::ROOM {
 namespace {
 
 constexpr char kTag[] = "RoomShow";
+constexpr int64_t kMostWaitMs = 2000;
 
 JsonMember ConfigList(const RoomInfo& info) {
     return {"config_list", JsonObject{{"room_create_flag", info.roomCreateFlag ? 1 : 0},
@@ -41,14 +44,18 @@ void SessionRequests::Login(AnswerHandler onAnswer) {
 void SessionRequests::SendLogin() {
     const auto login = m_login;
     const RoomSession& session = login->room->session;
-    const bool isFirst = std::ranges::none_of(m_sent, [&](const auto& sent) {
+    const int64_t nowMs = vumo_steady_ms();
+    std::vector<std::shared_ptr<OpenLogin>> earlier;
+    std::ranges::copy_if(m_sent, std::back_inserter(earlier), [&](const auto& sent) {
         return sent->room->session.roomID == session.roomID &&
                sent->room->session.userID == session.userID;
     });
-    if (!isFirst) {
+    if (!earlier.empty() && nowMs < earlier.back()->sentMs + kMostWaitMs) {
         TV_LOG(ESYSLOG_NOTICE, "[SendLogin] waits for the answer to an earlier login");
-        return;
+        return SetTimer(unsigned(earlier.back()->sentMs + kMostWaitMs - nowMs), 1, true);
     }
+    for (const auto& sent : earlier) *sent->isOvertaken = true;
+    login->sentMs = nowMs;
     m_sent.push_back(login);
     const RoomInfo& info = m_room.info;
     m_room.requests.Send({.path = "/tivora/login",
@@ -61,7 +68,8 @@ void SessionRequests::SendLogin() {
                           .msgs = {{"RoomId", info.session.roomID}},
                           .uploadStatistics = true,
                           .staleText = "Error on Login seq",
-                          .wantsStale = true},
+                          .wantsStale = true,
+                          .isWithdrawn = login->isOvertaken},
                          [this, login](RoomAnswer& answer) { OnLoginAnswer(login, answer); });
 }
 
@@ -81,7 +89,7 @@ void SessionRequests::OnLoginAnswer(const std::shared_ptr<OpenLogin>& login, Roo
         }
         Leave(*login);
     }
-    if (m_login && !IsSent(m_login)) SendLogin();
+    SendWaitingLogin();
 }
 
 void SessionRequests::Logout(AnswerHandler onLeft) {

@@ -6,18 +6,22 @@
 //
 // Requests may overtake each other on their way, and the service keeps the session of the login
 // that came last. So a login waits until an earlier one to the same room is answered or has failed,
-// which takes no longer than a request may. Only on the room task.
+// or has been on its way for so long that it must have arrived: its service may never answer. Only
+// on the room task.
 #pragma once
 
 #include <algorithm>
+#include <atomic>
+#include <cstdint>
 #include <memory>
 #include <vector>
 
+#include "base/timer.h"
 #include "room/room_feature.h"
 
 namespace VUMO::ROOM {
 
-class SessionRequests {
+class SessionRequests : public CVUMOTimer {
 public:
     explicit SessionRequests(RoomContext& room) : m_room(room) {}
 
@@ -27,15 +31,23 @@ public:
     // Nobody wants the login under way any more. False: there is none.
     bool GiveUpLogin();
 
+    void OnTimer(unsigned /*id*/) override { SendWaitingLogin(); }
+
 private:
     struct OpenLogin {
         std::shared_ptr<RoomInfo> room;  // with the session before, if there is one
         AnswerHandler onAnswer;
         AnswerHandler onLeft;  // given: nobody wants it any more
+        int64_t sentMs = 0;
+        // A later one is on its way: another try would take its place.
+        std::shared_ptr<std::atomic<bool>> isOvertaken = std::make_shared<std::atomic<bool>>(false);
     };
 
-    // Sends the latest login, unless another one is on its way to the same room.
+    // Sends the latest login, unless it has to wait for another one.
     void SendLogin();
+    void SendWaitingLogin() {
+        if (m_login && !IsSent(m_login)) SendLogin();
+    }
     void OnLoginAnswer(const std::shared_ptr<OpenLogin>& login, RoomAnswer& answer);
     // The room as it is now, with its session.
     std::shared_ptr<RoomInfo> CopyRoom() const;

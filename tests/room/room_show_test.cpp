@@ -114,6 +114,31 @@ TEST_F(RoomShowTest, ALoginThatIsGivenUpLeavesNothingBehind) {
     Run([&] { EXPECT_EQ(left.back(), "r"); });
 }
 
+TEST_F(RoomShowTest, ALoginThatIsNeverAnsweredDoesntKeepTheNextBack) {
+    const auto open = [&] {
+        size_t count = 0;
+        Run([&] { count = requests->Open(kLogin).size(); });
+        return count;
+    };
+    Run([&] {
+        AskLogin();
+        show->LogoutRoom();
+        AskLogin();
+    });
+    EXPECT_EQ(open(), 1u) << "it may still arrive last";
+    for (int i = 0; i < 1000 && open() < 2; ++i)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    Run([&] {
+        ASSERT_EQ(requests->Open(kLogin).size(), 2u);
+        AnswerLogin(R"("session_id":6)");
+        EXPECT_EQ(requests->ended.size(), 1u) << "the abandoned one";
+        AnswerLogin();
+        show->OnPushLogin(true);
+        EXPECT_THAT(recorder.Take(), ElementsAre("login 0 r"));
+        EXPECT_EQ(requests->ended.size(), 1u);
+    });
+}
+
 // Else the service would list the user until it gives him up.
 TEST_F(RoomShowTest, ASessionThatNobodyWantsAnyMoreIsEnded) {
     constexpr char kLogout[] = "/tivora/logout";
