@@ -104,16 +104,14 @@ void CVideoFrameReader::ReadVp8Size(std::span<const uint8_t> frame) {
 }
 
 bool CVideoFrameReader::HasParamSets(int codec, std::span<const uint8_t> frame) {
-    const uint8_t* data = frame.data();
-    int64_t size = int64_t(frame.size());
-    const uint8_t* unit;
-    int64_t unitSize;
+    CStartCodeUnits units(frame);
+    std::span<const uint8_t> unit;
     bool vps = !IsH265(codec);
     bool sps = false;
     bool pps = false;
-    while (!(vps && sps && pps) && NextNalUnit(&data, &size, &unit, &unitSize)) {
-        if (unitSize == 0) continue;
-        const int type = IsH265(codec) ? H265NaluType({unit, 1}) : H264NaluType({unit, 1});
+    while (!(vps && sps && pps) && units.Next(&unit)) {
+        if (unit.empty()) continue;
+        const int type = IsH265(codec) ? H265NaluType(unit) : H264NaluType(unit);
         if (IsH265(codec)) {
             vps |= type == kH265Vps;
             sps |= type == kH265Sps;

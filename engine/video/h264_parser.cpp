@@ -9,8 +9,9 @@
 namespace AVE {
 
 bool FindStartCode(const uint8_t* data, int64_t size, int64_t* offset, int* codeSize) {
-    // memchr finds the last of the three bytes, many bytes at a time.
-    for (int64_t i = 2; i < size; ++i) {
+    // memchr finds the last of the three bytes, many bytes at a time. Where it isn't the end of a
+    // start code, the next one's zeros are yet to come.
+    for (int64_t i = 2; i < size; i += 3) {
         const void* one = memchr(data + i, 1, size_t(size - i));
         if (!one) break;
         i = static_cast<const uint8_t*>(one) - data;
@@ -25,28 +26,34 @@ bool FindStartCode(const uint8_t* data, int64_t size, int64_t* offset, int* code
     return false;
 }
 
-bool NextNalUnit(const uint8_t** data, int64_t* size, const uint8_t** unit, int64_t* unitSize) {
+bool CStartCodeUnits::Next(std::span<const uint8_t>* unit) {
     int64_t offset;
     int codeSize;
-    if (!FindStartCode(*data, *size, &offset, &codeSize)) return false;
-    *unit = *data + offset + codeSize;
-    *size -= offset + codeSize;
-    *unitSize = FindStartCode(*unit, *size, &offset, &codeSize) ? offset : *size;
-    *data = *unit + *unitSize;
-    *size -= *unitSize;
+    if (HasTooMany() || !FindStartCode(m_rest.data(), int64_t(m_rest.size()), &offset, &codeSize))
+        return false;
+    if (++m_units > kMaxUnits) {
+        Log("[WARNING] video -- more than %d nalus in a frame\n", kMaxUnits);
+        return false;
+    }
+    m_rest = m_rest.subspan(size_t(offset + codeSize));
+    const bool isLast = !FindStartCode(m_rest.data(), int64_t(m_rest.size()), &offset, &codeSize);
+    *unit = m_rest.first(isLast ? m_rest.size() : size_t(offset));
+    m_rest = m_rest.subspan(unit->size());
     return true;
 }
 
 }  // namespace AVE
 
 void H264Parser::SetInput(const uint8_t* data, int64_t size) {
-    m_data = data;
-    m_size = size;
+    m_units = AVE::CStartCodeUnits({data, size_t(size)});
 }
 
 NaluResult H264Parser::ReadNextNalu(H264Nalu* nalu) {
-    if (!AVE::NextNalUnit(&m_data, &m_size, &nalu->data, &nalu->size))
-        return NaluResult::EndOfStream;
+    std::span<const uint8_t> unit;
+    if (!m_units.Next(&unit))
+        return m_units.HasTooMany() ? NaluResult::Invalid : NaluResult::EndOfStream;
+    nalu->data = unit.data();
+    nalu->size = int64_t(unit.size());
     if (!m_reader.Init(nalu->data, nalu->size)) return NaluResult::Empty;
 
     int forbidden;

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <span>
 
 #include "engine/video/nal_bit_reader.h"
 
@@ -14,9 +15,26 @@ namespace AVE {
 // skipped before more data is looked at, and `codeSize` is 0.
 bool FindStartCode(const uint8_t* data, int64_t size, int64_t* offset, int* codeSize);
 
-// Takes the next unit behind a start code off the front of `data`. False when no start code is
-// left. The unit is empty when another start code follows at once.
-bool NextNalUnit(const uint8_t** data, int64_t* size, const uint8_t** unit, int64_t* unitSize);
+// Takes a frame apart at its start codes. Every source's frames come by here, for a record and for
+// a decoder alike, and whoever walks a frame does some work for each unit. So a frame may have only
+// so many of them: a frame is left out when HasTooMany() says so at the end of the walk.
+class CStartCodeUnits {
+public:
+    // Those of a picture of 2.8 MB in slices of a packet's size.
+    static constexpr int kMaxUnits = 2000;
+
+    CStartCodeUnits() = default;
+    explicit CStartCodeUnits(std::span<const uint8_t> frame) : m_rest(frame) {}
+
+    // False when there is no unit left, or too many were there. The unit is empty when another
+    // start code follows at once.
+    bool Next(std::span<const uint8_t>* unit);
+    bool HasTooMany() const { return m_units > kMaxUnits; }
+
+private:
+    std::span<const uint8_t> m_rest;
+    int m_units = 0;
+};
 
 }  // namespace AVE
 
@@ -126,8 +144,7 @@ public:
     static std::optional<VisibleRect> GetVisibleRect(const H264Sps& sps);
 
 private:
-    const uint8_t* m_data = nullptr;
-    int64_t m_size = 0;
+    AVE::CStartCodeUnits m_units;
     NalBitReader m_reader;
     std::map<int, H264Sps> m_sps;
 };

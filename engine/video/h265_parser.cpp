@@ -29,13 +29,15 @@ bool ReadProfile(NalBitReader& in, H265ProfileTierLevel::Block& block) {
 }  // namespace
 
 void H265Parser::SetInput(const uint8_t* data, int64_t size) {
-    m_data = data;
-    m_size = size;
+    m_units = AVE::CStartCodeUnits({data, size_t(size)});
 }
 
 NaluResult H265Parser::ReadNextNalu(H265Nalu* nalu) {
-    if (!AVE::NextNalUnit(&m_data, &m_size, &nalu->data, &nalu->size))
-        return NaluResult::EndOfStream;
+    std::span<const uint8_t> unit;
+    if (!m_units.Next(&unit))
+        return m_units.HasTooMany() ? NaluResult::Invalid : NaluResult::EndOfStream;
+    nalu->data = unit.data();
+    nalu->size = int64_t(unit.size());
     if (!m_reader.Init(nalu->data, nalu->size)) return NaluResult::Empty;
 
     int forbidden;

@@ -60,8 +60,7 @@ public:
     int ParseProfileTierLevel(H265ProfileTierLevel* out, int subLayers);
 
 private:
-    const uint8_t* m_data = nullptr;
-    int64_t m_size = 0;
+    AVE::CStartCodeUnits m_units;
     NalBitReader m_reader;
     std::map<int, H265Sps> m_sps;
 };

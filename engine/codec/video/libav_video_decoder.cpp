@@ -48,16 +48,14 @@ int WithoutRange(int format) {
 // warning to stderr each time.
 size_t FirstPictureSize(std::span<const uint8_t> frame) {
     constexpr int kIdrSlice = 5;
-    const uint8_t* data = frame.data();
-    int64_t size = int64_t(frame.size());
-    const uint8_t* unit;
-    int64_t unitSize;
-    for (bool hasSlice = false; NextNalUnit(&data, &size, &unit, &unitSize);) {
-        if (unitSize < 2) continue;
-        const int type = H264NaluType({unit, size_t(unitSize)});
+    CStartCodeUnits units(frame);
+    std::span<const uint8_t> unit;
+    for (bool hasSlice = false; units.Next(&unit);) {
+        if (unit.size() < 2) continue;
+        const int type = H264NaluType(unit);
         // The number of its first block: 0 is a single bit, and with so many zeros it is none.
-        const bool isFirst = unit[1] & 0x80 || (unitSize > 2 && unit[1] == 0 && unit[2] == 0);
-        if (hasSlice && type == kIdrSlice && isFirst) return size_t(unit - frame.data()) - 3;
+        const bool isFirst = unit[1] & 0x80 || (unit.size() > 2 && unit[1] == 0 && unit[2] == 0);
+        if (hasSlice && type == kIdrSlice && isFirst) return size_t(unit.data() - frame.data()) - 3;
         hasSlice |= type == 1 || type == kIdrSlice;
     }
     return frame.size();

@@ -185,22 +185,20 @@ bool CVideoDecProxy::TakeSideInfo(const MediaFrame& frame) {
 }
 
 bool CVideoDecProxy::TakeNalUnits(const MediaFrame& frame, bool h265) {
-    const uint8_t* data = frame.planes[0].data;
-    int64_t size = frame.planes[0].length;
-    const uint8_t* unit;
-    int64_t unitSize;
+    CStartCodeUnits units(frame.Payload());
+    std::span<const uint8_t> nalu;
     bool hasPicture = false, isRefused = false;
-    while (NextNalUnit(&data, &size, &unit, &unitSize)) {
-        if (unitSize == 0) continue;
-        const std::span nalu(unit, size_t(unitSize));
+    while (units.Next(&nalu)) {
+        if (nalu.empty()) continue;
         if (nalu[0] & 0x80) return false;  // no NAL unit: the frame is damaged
         isRefused |= m_parameterSets.IsRefused(nalu, h265);
-        if (unitSize <= 2) continue;
+        if (nalu.size() <= 2) continue;
         if (IsSideInfo(nalu, h265))
             SendSideInfo(frame, nalu);
         else
             hasPicture = true;
     }
+    if (units.HasTooMany()) return false;
     if (isRefused && !std::exchange(m_toldRefusal, true))
         LogError("[ERROR] vdec -- pictures too large or parameters wrong, channel index:%d\n",
                  m_channel);

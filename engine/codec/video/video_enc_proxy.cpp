@@ -139,19 +139,17 @@ int CVideoEncProxy::Encode(const MediaFrame& picture) {
 
 // Puts lengths in the place of the start codes.
 void CVideoEncProxy::PassOn(const MediaFrame& frame) {
-    const uint8_t* data = frame.planes[0].data;
-    int64_t size = frame.planes[0].length;
-    const uint8_t* unit;
-    int64_t unitSize;
+    CStartCodeUnits units(frame.Payload());
+    std::span<const uint8_t> unit;
     std::vector<uint8_t> payload;
-    payload.reserve(static_cast<size_t>(size) + 64);
-    while (NextNalUnit(&data, &size, &unit, &unitSize)) {
-        if (unitSize == 0) continue;
+    payload.reserve(frame.Payload().size() + 64);
+    while (units.Next(&unit)) {
+        if (unit.empty()) continue;
         if (unit[0] & 0x80) return;  // no NAL unit: the frame is damaged
         const size_t begin = payload.size();
         payload.resize(begin + 4);
-        WriteU32(&payload[begin], static_cast<uint32_t>(unitSize));
-        payload.insert(payload.end(), unit, unit + unitSize);
+        WriteU32(&payload[begin], static_cast<uint32_t>(unit.size()));
+        payload.insert(payload.end(), unit.begin(), unit.end());
     }
     if (!payload.empty()) Send(frame, payload);
 }

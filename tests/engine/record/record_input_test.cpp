@@ -219,8 +219,11 @@ TEST_F(RtpParser, H265AndVp8) {
 
 TEST_F(RtpParser, BrokenVideoIsRefusedFrameByFrame) {
     const Bytes cutSps(kSps.begin(), kSps.begin() + 6);
-    for (const Bytes& broken : {Bytes{}, Bytes{1, 2, 3}, kStart + Bytes{0x41},
-                                kStart + Bytes{0xE5, 1}, kStart + cutSps, kStart + kStart})
+    Bytes countless = kSets + kStart + kIdr;
+    for (int i = 0; i < 2000; ++i) countless = std::move(countless) + kShortStart + Bytes{6, 5};
+    for (const Bytes& broken :
+         {Bytes{}, Bytes{1, 2, 3}, kStart + Bytes{0x41}, kStart + Bytes{0xE5, 1}, kStart + cutSps,
+          kStart + kStart, countless})
         EXPECT_EQ(Video(broken, 0, kFrameKey), -1);
     EXPECT_TRUE(m_video.empty());
     Video(kSets + kStart + kIdr, 0, kFrameKey);

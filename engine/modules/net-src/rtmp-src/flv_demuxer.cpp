@@ -32,10 +32,6 @@ constexpr uint32_t kAudioFlags =
     kFrameTimed | kFrameFromSource | 0x4 | kFramePacket | kFrameTransportAudio;
 constexpr uint32_t kVideoFlags = kFrameTimed | kFrameFromSource | kFrameFormat;
 
-// Pictures are cut into slices of a packet's size at the smallest. A frame of millions of units
-// would keep its thread, and whoever stops it, for seconds.
-constexpr int kMaxUnits = 10000;
-
 // Times that differ by less belong to one run of the stream, also across a wrap of their field.
 constexpr int64_t kSameRunMs = 3600 * 1000;
 constexpr int64_t kMaxAudioGapMs = 2000;
@@ -269,10 +265,6 @@ int CFlvDemuxer::ConvertNalus(std::span<uint8_t> data, int64_t dtsMs, int64_t pt
                               bool& sideInfo) {
     int units = 0, firstType = 0;
     for (std::span<uint8_t> rest = data; rest.size() >= 4; ++units) {
-        if (units == kMaxUnits) {
-            Log("[WARNING] rtmp-src: more than %d nalus in a frame\n", kMaxUnits);
-            return -1;
-        }
         const size_t length = ReadU32(rest.data());
         if (length > rest.size() - 4) {
             Log("[WARNING] rtmp-src: nalu length error len[%d] nNaluLen[%u]\n",

@@ -311,6 +311,9 @@ TEST_F(VideoDecProxy, DamagedAndOversizedStreamsGiveNothingAndHarmNothing) {
     std::vector<uint8_t> rubbish(5000, 0x5A);
     std::copy_n(good[0].payload.begin(), 8, rubbish.begin());
     Send(kCodecH264, rubbish);
+    std::vector<uint8_t> countless = good[0].payload;
+    for (int i = 0; i < 2000; ++i) countless.insert(countless.end(), {0, 0, 1, 6, 5, 1});
+    Send(kCodecH264, countless);
     Send(kCodecH264, good[0]);
     // A VP8 key frame of 16383x16383.
     Send(kCodecVp8, {0x10, 0, 0, 0x9D, 1, 0x2A, 0xFF, 0x3F, 0xFF, 0x3F, 0, 0, 0, 0});

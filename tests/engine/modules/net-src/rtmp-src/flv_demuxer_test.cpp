@@ -239,16 +239,6 @@ TEST_F(FlvDemuxer, FollowsTheSoundOnlyThroughSoManyChanges) {
     EXPECT_EQ(sink.Frames().size(), sink.Formats().size()) << "none under a foreign format";
 }
 
-TEST_F(FlvDemuxer, RefusesFramesOfCountlessUnits) {
-    Header(7, kAvcRecord);
-    for (const size_t units : {1000u, 1000000u}) {
-        Bytes tag{0x17, 1, 0, 0, 0};
-        for (size_t i = 0; i < units; ++i) tag.insert(tag.end(), {0, 0, 0, 1, 0x65});
-        Video(tag, 0);
-    }
-    EXPECT_EQ(sink.Frames().size(), 2u) << "the parameter sets and the first";
-}
-
 TEST_F(FlvDemuxer, ReportsAMissingDecoderOnce) {
     int missing = 0;
     callbacks.decoderMissing = [&](int, int) { ++missing; };
