@@ -29,6 +29,7 @@ public:
     void SetMediaSide(CEngine::MediaSideFunction function, void* user) {
         m_mediaSide.Set(function, user);
     }
+    bool TakesMediaSide() const { return m_mediaSide.IsSet(); }
 
     void OnPlayBegin(int channel, const char* url, uint64_t userValue);
     void OnPlayEnd(int channel, const char* url, int reason, uint64_t userValue,

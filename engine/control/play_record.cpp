@@ -31,10 +31,12 @@ CPlayRecord::CPlayRecord(int channel, CEngineReceivers& receivers, Notices notic
         receivers.OnPicture(index, picture);
     });
     if (notices == Notices::OfAnother) return;
-    m_parser.SetMediaSideCallback(channel,
-                                  [&receivers](int index, const uint8_t* data, int length) {
-                                      receivers.OnMediaSide(index, data, length);
-                                  });
+    m_parser.SetMediaSideCallback(
+        channel,
+        [&receivers](int index, const uint8_t* data, int length) {
+            receivers.OnMediaSide(index, data, length);
+        },
+        [&receivers] { return receivers.TakesMediaSide(); });
     m_parser.SetVideoSizeCallback([&receivers, channel](int width, int height) {
         receivers.OnVideoSize(channel, width, height);
     });

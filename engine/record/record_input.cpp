@@ -12,6 +12,7 @@
 namespace AVE {
 namespace {
 constexpr uint32_t kLogEvery = 100;
+constexpr size_t kMaxMediaSide = 1000;
 
 int LengthPrefixedCodec(int codec) {
     if (codec == kCodecVp8) return kCodecVp8;
@@ -32,7 +33,8 @@ CRtpParser::CRtpParser() : CModuleBase("CRtpParser") {
         m_hasReadSize = true;
     };
     m_videoReader.onSideInfo = [this](std::span<const uint8_t> data) {
-        if (m_onMediaSide) m_mediaSide.emplace_back(data.begin(), data.end());
+        if (!m_onMediaSide || (m_isMediaSideWanted && !m_isMediaSideWanted())) return;
+        if (m_mediaSide.size() < kMaxMediaSide) m_mediaSide.emplace_back(data.begin(), data.end());
     };
 }
 
@@ -94,11 +96,13 @@ int CRtpParser::Stop() {
     return 0;
 }
 
-void CRtpParser::SetMediaSideCallback(int channelIndex, MediaSideDelegate callback) {
+void CRtpParser::SetMediaSideCallback(int channelIndex, MediaSideDelegate callback,
+                                      MemberDelegate<bool()> isWanted) {
     std::lock_guard lock(m_mutex);
     m_channelIndex = channelIndex;
     m_videoReader.SetChannelIndex(channelIndex);
     m_onMediaSide = std::move(callback);
+    m_isMediaSideWanted = std::move(isWanted);
 }
 
 void CRtpParser::SetAudioFormatQuery(CAudioTranscoder::FormatQuery query) {

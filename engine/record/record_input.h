@@ -42,7 +42,9 @@ public:
     int Stop() override;
     int Uninit() override;
 
-    void SetMediaSideCallback(int channelIndex, MediaSideDelegate callback);
+    // `isWanted` spares the work while nobody would hear of it.
+    void SetMediaSideCallback(int channelIndex, MediaSideDelegate callback,
+                              MemberDelegate<bool()> isWanted = {});
     void SetAudioFormatQuery(CAudioTranscoder::FormatQuery query);
     void SetAudioConfigCheck(AudioConfigCheck check);
     void SetVideoSizeCallback(VideoSizeDelegate callback);
@@ -93,7 +95,8 @@ private:
     ModulePin m_audioOut;
     int m_channelIndex = 0;
     MediaSideDelegate m_onMediaSide;
-    std::vector<std::vector<uint8_t>> m_mediaSide;  // to be handed out
+    std::vector<std::vector<uint8_t>> m_mediaSide;  // to be handed out; more than 1000 are lost
+    MemberDelegate<bool()> m_isMediaSideWanted;
     AudioConfigCheck m_checkAudioConfig;
     VideoSizeDelegate m_onVideoSize;
 

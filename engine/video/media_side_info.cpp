@@ -10,6 +10,10 @@ namespace {
 
 constexpr uint8_t kRbspStop = 0x80;
 
+// Applications exchange some kilobytes. Longer ones are no messages: they would go on into the
+// mixes of others.
+constexpr size_t kMaxMessage = 1 << 16;
+
 int Refuse(int* size) {
     *size = 0;
     return -1;
@@ -82,7 +86,7 @@ std::vector<uint8_t> CMediaSideInfo::RemoveEmulationPrevention(std::span<const u
 bool CMediaSideInfo::ParseSeiPayload(std::span<const uint8_t> nalu, bool h265, Message* out) {
     *out = {};
     const size_t header = h265 ? 2 : 1;
-    if (nalu.size() < header + 2) return false;
+    if (nalu.size() < header + 2 || nalu.size() > kMaxMessage) return false;
     const int payloadType = nalu[header];
     auto rest = nalu.subspan(header + 1);
     size_t size = 0;
@@ -128,7 +132,7 @@ bool CMediaSideInfo::ParseSeiPayload(std::span<const uint8_t> nalu, bool h265, M
 bool CMediaSideInfo::ReadSideInfoNalu(std::span<const uint8_t> nalu, int* kind,
                                       std::vector<uint8_t>* out) {
     *kind = kSideInfoNone;
-    if (nalu.empty()) return false;
+    if (nalu.empty() || nalu.size() > kMaxMessage) return false;
     std::span<const uint8_t> data = nalu;
     int found = kSideInfoNalu;
     if (H264NaluType(nalu) == kH264NaluCustom) {

@@ -52,8 +52,8 @@ public:
     static std::vector<uint8_t> InsertEmulationPrevention(std::span<const uint8_t> in);
     static std::vector<uint8_t> RemoveEmulationPrevention(std::span<const uint8_t> in);
 
-    // The message of an SEI unit, header included. False when it is cut short or of an unknown
-    // type.
+    // The message of an SEI unit, header included. False when it is cut short, of an unknown
+    // type or longer than 64 KB.
     static bool ParseSeiPayload(std::span<const uint8_t> nalu, bool h265, Message* out);
 
     // Whether the unit holds a message that has its meaning in a mixed stream too. Most SEI units
@@ -62,7 +62,7 @@ public:
 
     // A custom or unparsed H.264 unit as it is handed to the application: the kind as a 32-bit
     // big-endian number, then the data. The kind is kSideInfoNone, and nothing is read, for a
-    // custom unit of unknown kind.
+    // custom unit of unknown kind and for more than 64 KB.
     static bool ReadSideInfoNalu(std::span<const uint8_t> nalu, int* kind,
                                  std::vector<uint8_t>* out);
 

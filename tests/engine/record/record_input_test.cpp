@@ -242,6 +242,15 @@ TEST_F(RtpParser, SideInformationReachesTheApplication) {
     ASSERT_EQ(got.size(), 1u);
     EXPECT_EQ(got[0], (Bytes{0, 0, 3, 0xE8} + sei));
     EXPECT_EQ(Units(m_video.at(0)).size(), 5u);
+
+    bool isWanted = false;
+    m_parser.SetMediaSideCallback(
+        7, [&](int, const uint8_t*, int) { got.emplace_back(); }, [&] { return isWanted; });
+    Video(kStart + sei + kStart + kInter, 40);
+    EXPECT_EQ(got.size(), 1u);
+    isWanted = true;
+    Video(kStart + sei + kStart + kInter, 80);
+    EXPECT_EQ(got.size(), 2u);
 }
 
 // The application may wait there for who waits for the parser.

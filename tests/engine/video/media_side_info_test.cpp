@@ -10,7 +10,7 @@ namespace {
 using Bytes = std::vector<uint8_t>;
 
 Bytes Sei(const Bytes& payload, int type, bool h265) {
-    Bytes out(payload.size() + 64);
+    Bytes out(payload.size() + payload.size() / 255 + 64);
     int size = int(out.size());
     EXPECT_EQ(CMediaSideInfo::BuildSeiNalu(payload.data(), int(payload.size()), type, h265,
                                            out.data(), &size),
@@ -61,6 +61,8 @@ TEST(MediaSideInfo, MixedStreamsTakeMessagesAlone) {
         {"captions", Sei({1, 2}, 4, true), true, false},
         {"custom", Custom({1, 2}, kSideInfoUser), false, true},
         {"free type", {0, 0, 0, 1, 0x19, 'a', 'b'}, false, false},
+        {"too long", Sei(Bytes(100000, 'x'), kSeiUser, false), false, false},
+        {"too long, custom", Custom(Bytes(100000, 'x'), kSideInfoUser), false, false},
     };
     for (const auto& c : cases)
         EXPECT_EQ(CMediaSideInfo::HoldsMessage(std::span(c.unit).subspan(4), c.h265), c.taken)
