@@ -73,7 +73,9 @@ private:
 
     // From Init() to Uninit(). The thread's tasks hold it, and may outlive the module.
     struct Run {
-        std::mutex mutex;                              // held while the module works for a task
+        // Held while the module works for a task, its receivers included. Only Uninit() waits for
+        // it.
+        std::mutex mutex;
         std::atomic<CVideoDecProxy*> owner = nullptr;  // null after Uninit()
         std::atomic<int> queued{0};
         std::atomic<int64_t> queuedBytes{0};
