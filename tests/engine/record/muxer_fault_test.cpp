@@ -329,18 +329,24 @@ TEST(MuxerFault, SlowSoundLeavesStderrAlone) {
 }
 
 // A fragment waits in memory until its time is over.
-TEST(MuxerFault, TimesThatStandStillDontFillMemory) {
+TEST(MuxerFault, TimesThatHardlyAdvanceDontFillMemory) {
     const Clip& clip = EncodeClip();
     Clip::Frame last = clip.Only(true).frames.back();
     last.data.resize(1 << 20);
     const TempDir dir;
     TestRecord record;
     record.Record(clip, MuxType::Mp4, dir.File("a.mp4"), kStreamBoth, 10);
+    const auto waitFor = [](auto condition) {
+        for (int i = 0; i < 1000 && !condition(); ++i) usleep(10000);
+    };
     for (int i = 0; i < 40; ++i) {
+        last.dts = last.pts += kSecond / 50;
         record.Push(last);
-        usleep(10000);
+        // The queue has room for so many.
+        const int64_t lengthMs = (last.dts - clip.frames.front().dts) / kMs;
+        if (i % 6 == 5) waitFor([&] { return record.muxer.GetStatus().timeMs + 30 > lengthMs; });
     }
-    for (int i = 0; i < 1000 && record.muxer.GetStatus().bytes < (24 << 20); ++i) usleep(10000);
+    waitFor([&] { return record.muxer.GetStatus().bytes >= (24 << 20); });
     EXPECT_GE(record.muxer.GetStatus().bytes, 24u << 20);
     record.muxer.Stop();
 }
