@@ -207,15 +207,17 @@ TEST(FecDecoder, DamagedOrContradictingPacketsRebuildNothing) {
 // Each packet beyond the 60 that should do would cost another try.
 TEST(FecDecoder, GroupsThatCantBeRepairedCostLittleTime) {
     FECDecoder decoder(Kind::kVideo);
-    const std::clock_t begin = std::clock();
+    std::clock_t first = 0, beyond = 0;
     for (uint8_t group = 0; group < 4; ++group) {
         for (uint8_t i = 0; i < 190; ++i) {
             PacketBytes packet = MediaPacket(Kind::kVideo, i, 23 + 24 + 1400);
             std::ranges::copy(PacketBytes{0x40, group, 0, 60, 190, i}, packet.begin() + 12);
+            const std::clock_t begin = std::clock();
             EXPECT_THAT(decoder.AddFecPacket(packet), IsEmpty());
+            (i < 62 ? first : beyond) += std::clock() - begin;
         }
     }
-    EXPECT_LT(std::clock() - begin, 2 * CLOCKS_PER_SEC);  // 0.02 s, and once 4 s
+    EXPECT_LT(beyond, 10 * first);
 }
 
 TEST(FecDecoder, OldGroupsAndPacketsAreForgotten) {
