@@ -63,7 +63,7 @@ void CPlayRecord::StartFeed(const RecordSettings& settings) {
 }
 
 void CPlayRecord::StopFeed() {
-    m_deliver();  // what has arrived belongs to the record
+    if (m_target.Recorder().IsRecording()) m_deliver();  // what has arrived belongs to it
     m_parser.Stop();
 }
 

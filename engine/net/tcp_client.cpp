@@ -12,6 +12,7 @@
 #include <cerrno>
 #include <chrono>
 #include <ctime>
+#include <utility>
 
 #include "engine/framework/log.h"
 #include "engine/framework/tick_ms.h"
@@ -27,6 +28,7 @@ constexpr int kSendQueueReference = 262144;
 // Reads in a row before sending gets its turn.
 constexpr int kMaxReads = 16;
 constexpr std::chrono::seconds kLongestReadNow(1);
+constexpr int64_t kMaxBacklogUs = CTcpClient::kMaxBacklogMs * 1000;
 // Arrivals that may wait don't when there are as many bytes.
 constexpr int kBatchBytes = 256 << 10;
 
@@ -35,6 +37,11 @@ int64_t ThreadCpuUs() {
     timespec time{};
     clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
     return int64_t{time.tv_sec} * 1000000 + time.tv_nsec / 1000;
+}
+
+void LogUnread(int channel, const char* why) {
+    Log("[WARNING] tcp-conn: too %s, what has arrived is not waited for. Channel_Index:%d\n", why,
+        channel);
 }
 
 bool WouldBlock(int error) {
@@ -175,25 +182,25 @@ bool CTcpClient::WaitConnected(int fd) {
 void CTcpClient::ReceiveLoop() {
     CRecvBuffer buffer;
     pollfd fds[] = {{.fd = m_wake.GetReadFd(), .events = POLLIN}, {.fd = m_socket}};
+    SetReceiving(true);
     while (!m_closed) {
-        const bool gathers = m_mayBatch && m_mayBatch();
-        LetGather(gathers);
+        LetGather(m_mayBatch && m_mayBatch());
         // Asked before every wait, so that a wake-up that comes early is never lost.
         int waitMs = m_pollTimeout ? m_pollTimeout() : -1;
-        if (gathers) waitMs = IsAskedToRead() ? 0 : kBatchTimeMs;
+        if (m_gathers) waitMs = kBatchTimeMs;
+        if (IsAskedToRead()) waitMs = 0;
         fds[1].events = POLLIN | (GetPendingSendBytes() > 0 ? POLLOUT : 0);
+        const auto idleSince = std::chrono::steady_clock::now();
         const int ready = poll(fds, 2, waitMs);
+        CountBacklog(std::chrono::steady_clock::now() - idleSince);
         if (ready < 0) continue;
         if (fds[0].revents) m_wake.Drain();
 
         const uint64_t request = m_readRequests;
-        const bool mayRead = gathers || (fds[1].revents & POLLIN);
+        const bool mayRead = m_gathers || IsAskedToRead() || (fds[1].revents & POLLIN);
         const Received received = mayRead ? ReceiveAll(buffer) : Received::Nothing;
         if (received == Received::End) break;
-        if (received != Received::Part) {
-            if (gathers) m_allReadUs = ThreadCpuUs();
-            FinishReading(request);
-        }
+        if (received != Received::Part) FinishReading(request);
         if (ready == 0 && received == Received::Nothing && m_onIdle) m_onIdle();
         if ((fds[1].revents & (POLLERR | POLLHUP)) && !(fds[1].revents & POLLIN)) {
             Log("[INFO] tcp-conn: poll err or hup\n");
@@ -203,17 +210,27 @@ void CTcpClient::ReceiveLoop() {
     }
     if (m_closed) Log("[INFO] tcp-conn: abort\n");
     LetGather(false);
+    SetReceiving(false);
+}
+
+void CTcpClient::SetReceiving(bool on) {
+    std::lock_guard lock(m_readMutex);
+    m_isReceiving = on;
+    m_readDone.notify_all();
 }
 
 // The kernel then reports the socket readable, and wakes the thread, only for a whole batch.
 void CTcpClient::LetGather(bool on) {
-    std::lock_guard lock(m_readMutex);
     if (on == m_gathers) return;
     m_gathers = on;
-    m_allReadUs = ThreadCpuUs();
-    m_readDone.notify_all();
     const int bytes = on ? kBatchBytes : 1;
     setsockopt(m_socket, SOL_SOCKET, SO_RCVLOWAT, &bytes, sizeof bytes);
+}
+
+void CTcpClient::CountBacklog(std::chrono::nanoseconds idle) {
+    const int64_t countedUs = std::exchange(m_countedUs, ThreadCpuUs());
+    m_backlogUs = std::min(m_backlogUs + m_countedUs - countedUs, kMaxBacklogUs);
+    m_backlogUs = std::max<int64_t>(m_backlogUs - idle / std::chrono::microseconds(4), 0);
 }
 
 void CTcpClient::FinishReading(uint64_t request) {
@@ -226,16 +243,21 @@ void CTcpClient::FinishReading(uint64_t request) {
 
 void CTcpClient::ReadNow() {
     std::unique_lock lock(m_readMutex);
-    if (!m_gathers) return;
+    if (!m_isReceiving) return;
     const uint64_t request = ++m_readRequests;
     m_wake.Signal();
-    m_readDone.wait_for(lock, kLongestReadNow,
-                        [&] { return !m_gathers || m_readsDone >= request; });
+    const auto isDone = [&] { return !m_isReceiving || m_readsDone >= request; };
+    if (!m_readDone.wait_for(lock, kLongestReadNow, isDone)) LogUnread(m_channel, "slow");
 }
 
 bool CTcpClient::WantsMore() {
-    if (IsAskedToRead() && ThreadCpuUs() > m_allReadUs + kMaxBacklogMs * 1000)
-        FinishReading(m_readRequests);
+    if (IsAskedToRead()) {
+        CountBacklog();
+        if (m_backlogUs == kMaxBacklogUs) {
+            LogUnread(m_channel, "busy");
+            FinishReading(m_readRequests);
+        }
+    }
     return !m_closed;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <mutex>
@@ -65,11 +66,14 @@ public:
     // Ends the connection soon; does not wait.
     void Close();
 
-    // Returns when the data delegate has had all that arrived until now. Nobody waits for a peer
-    // that has kept the thread busy for more than kMaxBacklogMs of its CPU time. Not from a
-    // delegate.
+    // Returns when the data delegate has had all that arrived until now, at the latest after a
+    // second. Not from a delegate.
+    //
+    // Nobody waits for a peer that keeps the thread busy: it has kMaxBacklogMs of CPU time, and
+    // earns a quarter of the thread's idle time back. Sound that is encoded anew takes up to 35 ms
+    // for each second of a stream, so ten that come at once fit.
     void ReadNow();
-    static constexpr int kMaxBacklogMs = 10;
+    static constexpr int kMaxBacklogMs = 400;
 
     // For the data delegate, ahead of each message that it finds: false when the connection is
     // being closed and the rest isn't wanted any more. What is received at once may take seconds,
@@ -101,7 +105,9 @@ private:
     bool ConnectOne(const std::string& address);
     bool WaitConnected(int fd);
     void ReceiveLoop();
+    void SetReceiving(bool on);
     void LetGather(bool on);
+    void CountBacklog(std::chrono::nanoseconds idle = {});
     enum class Received { Nothing, All, Part, End };
     Received ReceiveAll(class CRecvBuffer& buffer);
     bool IsAskedToRead() const { return m_readRequests != m_readsFinished; }
@@ -130,11 +136,13 @@ private:
 
     // Of the connection's thread.
     uint64_t m_readsFinished = 0;  // requests
-    int64_t m_allReadUs = 0;       // on the thread's CPU clock: nothing was left in the socket
+    bool m_gathers = false;        // bytes may wait in the socket
+    int64_t m_backlogUs = 0;       // used of kMaxBacklogMs
+    int64_t m_countedUs = 0;       // up to here, on the thread's CPU clock
 
     std::mutex m_readMutex;  // guards what follows
     std::condition_variable m_readDone;
-    bool m_gathers = false;  // bytes may wait in the socket
+    bool m_isReceiving = false;
     uint64_t m_readsDone = 0;
     std::atomic<uint64_t> m_readRequests{0};
 
