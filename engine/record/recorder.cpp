@@ -8,7 +8,6 @@ namespace AVE {
 namespace {
 
 constexpr int64_t kFirstVideoWait = 1500 * kMs;
-constexpr int64_t kVideoWait = 1000 * kMs;
 constexpr uint32_t kLogEvery = 20;
 
 }  // namespace
@@ -101,8 +100,6 @@ int CRecorder::OnVideoFormat(const MediaFormat& format) {
 int CRecorder::OnVideo(MediaFrame& frame) {
     std::lock_guard lock(m_mutex);
     m_hadVideo = true;
-    m_videoAbsent = false;
-    m_sideInfoSince.reset();
     if (m_carrierFormat) {
         m_carrierFormat = false;
         m_muxer.OnVideoFormat(m_videoFormat);
@@ -125,6 +122,8 @@ int CRecorder::OnAudio(MediaFrame& frame) {
 
 void CRecorder::SendSideInfoAlone(int64_t audioTs) {
     std::lock_guard lock(m_mutex);
+    // Pictures that are held up come again, and refer to those before a carrier.
+    if (m_hadVideo) return;
     if (m_sideInfo.IsQueueEmpty()) {
         m_sideInfoSince.reset();
         return;
@@ -132,7 +131,7 @@ void CRecorder::SendSideInfoAlone(int64_t audioTs) {
     // It comes with its stream's first picture, which is still on its way through the mixer.
     if (!m_sideInfoSince || audioTs < *m_sideInfoSince) m_sideInfoSince = audioTs;
     if (!m_videoAbsent) {
-        if (audioTs - *m_sideInfoSince <= (m_hadVideo ? kVideoWait : kFirstVideoWait)) return;
+        if (audioTs - *m_sideInfoSince <= kFirstVideoWait) return;
         m_videoAbsent = true;
     }
     const auto push = [this](MediaFrame& frame) {

@@ -15,7 +15,7 @@ namespace AVE {
 
 // The module at the end of every record path: input 0 audio, input 1 video, no outputs.
 // Hands frames to its muxer, and puts side information into them: into the next video frame, or
-// into frames of its own while the record has no video.
+// into frames of its own while the record has had no video.
 //
 // Audio and video may come on two threads. A record lasts from StartRecord to StopRecord or to its
 // own end; Start and Stop of the module don't touch it, Uninit ends it.

@@ -127,6 +127,28 @@ TEST(Recorder, CarriesSideInformationWithoutVideo) {
     }
 }
 
+// A picture of its own would take away what the next ones refer to.
+TEST(Recorder, SideInformationWaitsForPicturesThatAreHeldUp) {
+    const TempDir dir;
+    const Clip& clip = EncodeClip();
+    const Clip pictures = clip.Only(true);
+    Fixture f;
+    f.video.Send(clip.video);
+    f.audio.Send(clip.audio);
+    f.Start(dir.File("a.flv"));
+    for (size_t i = 0; i < pictures.frames.size(); ++i) {
+        if (i == 10) {
+            f.PushSideInfo("WXYZ");
+            f.Push(clip.Only(false));
+        }
+        f.Push(pictures.frames[i]);
+    }
+    f.recorder.StopRecord();
+    EXPECT_TRUE(HoldsSideInfo(dir.File("a.flv"), "WXYZ"));
+    EXPECT_EQ(DecodeErrors(dir.File("a.flv")), "");
+    EXPECT_EQ(CountFrames(dir.File("a.flv"), "v"), 100);
+}
+
 TEST(Recorder, LeavesOutMutedAudioOnRequest) {
     const TempDir dir;
     const Clip clip = EncodeClip().Only(false);
