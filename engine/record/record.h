@@ -7,10 +7,10 @@
 #include <span>
 #include <string>
 
+#include "engine/framework/timed_limit.h"
 #include "engine/record/record_clock.h"
 #include "engine/record/record_output.h"
 #include "engine/record/stream_formats.h"
-#include "engine/record/timed_limit.h"
 #include "engine/record/video_gate.h"
 
 namespace AVE {
@@ -70,6 +70,8 @@ private:
     bool KeepsTime(int64_t ts);
     // Of a gap that would make silence longer than the time that has passed only the begin.
     void FillSilence(int64_t gapMs);
+    // False for files of sound in which only the number of frames tells the time.
+    bool HasSoundTimes() const;
     bool SoundFillsFile(int64_t ts);
     // The stream has changed, and needs another file. False: once too often, the record ends.
     bool MayChangeFile();
@@ -104,6 +106,7 @@ private:
     int64_t m_silenceEnd = 0;          // frames of before it are too late
     int64_t m_pauseMs = 0;             // not filled yet
     int64_t m_silenceMs = 0;           // made so far
+    double m_owedSilenceMs = 0;        // less than a frame, to a file without times
 
     int64_t m_firstVideoTs = -1;
     int64_t m_lastVideoTs = -1;

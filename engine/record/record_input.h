@@ -7,9 +7,9 @@
 #include <vector>
 
 #include "engine/framework/module_base.h"
+#include "engine/framework/timed_limit.h"
 #include "engine/record/audio_transcoder.h"
 #include "engine/record/record_audio_jitter.h"
-#include "engine/record/timed_limit.h"
 #include "engine/record/video_frame_reader.h"
 #include "engine/video/video_jitter_core.h"
 
