@@ -233,12 +233,21 @@ void CRecord::FillSilence(int64_t gapMs) {
     if (frame.empty()) return;
     frame.insert(frame.begin(), kAdtsHeaderSize, 0);
     const std::span<uint8_t> raw = std::span(frame).subspan(kAdtsHeaderSize);
-    for (int n = 1; n * m_audioFrameMs <= double(gapMs); ++n) {
-        if (!WriteAudioPacket(raw, *m_audioTs + int64_t(n * m_audioFrameMs * kMs))) return;
+    const double wantedMs = double(gapMs) + m_owedSilenceMs;
+    const int64_t begin = *m_audioTs - int64_t(m_owedSilenceMs * kMs);
+    const int count = int(wantedMs / m_audioFrameMs);
+    for (int n = 1; n <= count; ++n) {
+        if (!WriteAudioPacket(raw, begin + int64_t(n * m_audioFrameMs * kMs))) return;
     }
+    if (!HasSoundTimes()) m_owedSilenceMs = wantedMs - count * m_audioFrameMs;
     *m_audioTs += gapMs * kMs;
     m_silenceEnd = *m_audioTs;
     Log("[INFO] Muxer -- %d audio fill silence %d ms\n", m_settings.instance, int(gapMs));
+}
+
+bool CRecord::HasSoundTimes() const {
+    if (HasSeparateAudio()) return IsMpegTs(m_settings.type);
+    return m_settings.type != MuxType::Mp3 && m_settings.type != MuxType::Aac;
 }
 
 // Players can only begin at a key frame, so that files end there while pictures come.

@@ -418,6 +418,38 @@ TEST(RecordFiles, SilenceStandsInForMissingAudio) {
     }
 }
 
+// Where only the number of frames tells the time, the odd ends of pauses must not add up.
+TEST(RecordFiles, SoundFilesKeepTheirTimeThroughManyPauses) {
+    constexpr int kPauses = 30;
+    constexpr double kFrameMs = 1024 / 44.1;
+    const Clip clip = EncodeClip().Only(false);
+    const struct {
+        const char* name;
+        MuxType type;
+        SeparateAudio separate;
+    } cases[] = {{"a.aac", MuxType::Aac, SeparateAudio::No},
+                 {"a.mp4", MuxType::Mp4, SeparateAudio::Aac}};
+    for (const auto& c : cases) {
+        const TempDir dir;
+        TestRecord record;
+        record.muxer.Start({.path = dir.File(c.name),
+                            .streams = kStreamAudio,
+                            .separateAudio = c.separate,
+                            .type = c.type});
+        record.muxer.OnAudioFormat(clip.audio);
+        Clip::Frame frame = clip.frames[10];
+        for (int pause = 0; pause <= kPauses; ++pause) {
+            for (int i = 0; i < 5; ++i) {
+                frame.dts = frame.pts = int64_t((1000 + pause * 500 + i * kFrameMs) * kMs);
+                record.Push(frame);
+            }
+        }
+        record.muxer.Stop();
+        const std::string file = std::filesystem::directory_iterator(dir.File(""))->path();
+        EXPECT_NEAR(CountFrames(file, "a"), kPauses * 500 / kFrameMs + 5, 1) << c.name;
+    }
+}
+
 // After a pause the stream goes on with the next time stamp, which silence has filled by then.
 TEST(RecordFiles, AudioComesBackAfterSilence) {
     const TempDir dir;
