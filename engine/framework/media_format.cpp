@@ -37,4 +37,9 @@ void MediaFormat::SetSignal(int32_t code) {
     codec = code;
 }
 
+bool MediaFormat::IsSameAudio(const MediaFormat& other) const {
+    return codec == other.codec && sampleRate == other.sampleRate && channels == other.channels &&
+           samplesPerFrame == other.samplesPerFrame && std::ranges::equal(Config(), other.Config());
+}
+
 }  // namespace AVE

@@ -81,6 +81,8 @@ struct MediaFormat {
     void SetSignal(int32_t code);
 
     std::span<const uint8_t> Config() const { return {config, static_cast<size_t>(configLength)}; }
+    // In all that SetAudio sets.
+    bool IsSameAudio(const MediaFormat& other) const;
 };
 
 }  // namespace AVE

@@ -210,13 +210,9 @@ int CRtpParser::PassAudio(MediaFrame& frame) {
         return m_audioOut.Send(silent);
     }
 
-    const MediaFormat& format = frame.format;
-    if (m_resendAudioFormat || format.codec != m_sentAudio.codec ||
-        format.sampleRate != m_sentAudio.sampleRate || format.channels != m_sentAudio.channels ||
-        format.samplesPerFrame != m_sentAudio.samplesPerFrame ||
-        !std::ranges::equal(format.Config(), m_sentAudio.Config())) {
+    if (m_resendAudioFormat || !frame.format.IsSameAudio(m_sentAudio)) {
         m_resendAudioFormat = false;
-        m_sentAudio = format;
+        m_sentAudio = frame.format;
         m_audioOut.Send(m_sentAudio);
     }
     return m_audioOut.Send(frame);

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "engine/framework/log.h"
 #include "engine/framework/media_frame.h"
+#include "engine/framework/net_source.h"
 #include "engine/net/byte_order.h"
 
 namespace AVE {
@@ -61,11 +63,16 @@ std::vector<uint8_t> UsualAacConfig(const Layout& layout) {
 
 }  // namespace
 
+void CAudioPayload::Reset() {
+    m_header.reset();
+    m_repeatsFormat = true;
+}
+
 void CAudioPayload::OnPacket(std::span<uint8_t> packet, int64_t timeMs) {
     const AudioHeader header = ReadAudioHeader(packet);
     if (!m_header || header.codec != m_header->codec || header.layout != m_header->layout) {
         m_config.clear();
-        m_formatSent = false;
+        m_isFormatCurrent = false;
     }
     m_header = header;
     m_silence = ReadPacketHeader(packet).sideInfo;
@@ -103,33 +110,42 @@ void CAudioPayload::SetConfig(std::span<const uint8_t> config) {
     }
     if (std::ranges::equal(config, m_config)) return;
     m_config.assign(config.begin(), config.end());
-    m_formatSent = false;
+    m_isFormatCurrent = false;
 }
 
 bool CAudioPayload::SendFormat() {
     const auto layout = ReadLayout(m_header->layout);
     if (!layout || m_header->codec >= std::size(kCodecs)) return false;
-    if (!m_formats.Allows()) return false;
     const int32_t codec = kCodecs[m_header->codec];
     if (codec == kCodecAac && m_config.empty()) m_config = UsualAacConfig(*layout);
-    m_frameMs = layout->frameMs;
     MediaFormat format;
     format.SetAudio(codec, layout->sampleRate, layout->channels, layout->samples, m_config);
-    m_pin.Send(format);
-    m_formatSent = true;
+    const bool changes = !format.IsSameAudio(m_format);
+    if (changes && !m_formats.Allows()) {
+        if (m_refusals.Allows())
+            Log("[Warning] ave_rtp_src: audio format changes too often, sound is left out\n");
+        return false;
+    }
+    m_format = format;
+    m_frameMs = layout->frameMs;
+    if (std::exchange(m_repeatsFormat, false) || changes) m_pin.Send(format);
+    m_isFormatCurrent = true;
     return true;
 }
 
 // False: the format can't be read, and so none of the packet's frames.
 bool CAudioPayload::SendFrame(std::span<uint8_t> bytes) {
-    if (!m_formatSent && !SendFormat()) return false;
+    if (!m_isFormatCurrent && !SendFormat()) return false;
     MediaFrame frame;
     frame.dts = frame.pts = m_time;
     frame.flags = kFrameTransportAudio | kFramePacket | kFrameTimed;
     frame.sequence = m_number++;
     frame.voice = !m_silence;
     frame.planes[0] = {.data = bytes.data(), .length = static_cast<int32_t>(bytes.size())};
-    m_pin.Send(frame);
+    if (bytes.size() <= kMaxSoundFrame)
+        m_pin.Send(frame);
+    else if (m_refusals.Allows())
+        Log("[Warning] ave_rtp_src: audio frame too long: %zu\n", bytes.size());
     m_time += int64_t{m_frameMs} * kMs;
     return true;
 }

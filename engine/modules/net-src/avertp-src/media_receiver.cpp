@@ -217,7 +217,11 @@ bool CMediaReceiver::SendVideoFormat(int codec) {
         if (m_refusals.Allows()) LogError("[ERROR] ave_rtp_src: unknown video codec: %d.\n", codec);
         return false;
     }
-    if (!m_videoFormats.Allows()) return false;
+    if (!m_videoFormats.Allows()) {
+        if (m_refusals.Allows())
+            Log("[Warning] ave_rtp_src: video codec changes too often, pictures are left out\n");
+        return false;
+    }
     m_videoCodec = codec;
     MediaFormat format;
     format.SetVideo(EngineCodec(codec), 0, 0);

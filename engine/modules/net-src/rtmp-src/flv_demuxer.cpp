@@ -36,11 +36,6 @@ constexpr uint32_t kVideoFlags = kFrameTimed | kFrameFromSource | kFrameFormat;
 constexpr int64_t kSameRunMs = 3600 * 1000;
 constexpr int64_t kMaxAudioGapMs = 2000;
 
-// Whenever the sound's format changes, codecs are opened here and behind. A stream may do that so
-// often at once, and then once more in each period.
-constexpr int64_t kAudioChanges = 20;
-constexpr int64_t kAudioChangeMs = 5000;
-
 }  // namespace
 
 int CFlvDemuxer::SetOutputPin(int index, const ModulePin& pin) {
@@ -138,11 +133,11 @@ void CFlvDemuxer::StoreAudioConfig(std::span<const uint8_t> config) {
 
 // False: too many. The sound is left out until there is room for another change.
 bool CFlvDemuxer::AcceptAudioChange() {
-    if (!m_audioChanged) return true;
-    const int64_t now = vumo_steady_ms();
-    const int64_t spent = std::max(m_audioChangesSpentMs, now) + kAudioChangeMs;
-    if (spent > now + kAudioChanges * kAudioChangeMs) return false;
-    m_audioChangesSpentMs = spent;
+    if (m_audioChanged && !m_audioChanges.Take(vumo_steady_ms())) {
+        if (m_audioRefusals.Allows())
+            Log("[WARNING] rtmp-src: audio format changes too often, sound is left out\n");
+        return false;
+    }
     m_audioChanged = false;
     return true;
 }
@@ -153,6 +148,11 @@ void CFlvDemuxer::OutputAudio(int soundFormat, std::span<uint8_t> tag, int64_t t
     // Nobody can tell yet what these frames hold, and a wrong guess would spoil a whole file.
     if (aac && m_audioConfig.empty()) return;
     const std::span<uint8_t> data = tag.subspan(aac ? 2 : 1);
+    if (data.size() > kMaxSoundFrame) {
+        if (m_audioRefusals.Allows())
+            Log("[WARNING] rtmp-src: audio frame too long [%zu]\n", data.size());
+        return;
+    }
     if (m_audioFormatPending) {
         MediaFormat format;
         if (!AcceptAudioChange()) return;

@@ -9,8 +9,10 @@
 #include <vector>
 
 #include "engine/codec/audio/audio_decoder.h"
+#include "engine/framework/log_limit.h"
 #include "engine/framework/module_base.h"
 #include "engine/framework/net_source.h"
+#include "engine/framework/timed_limit.h"
 
 namespace AVE {
 
@@ -78,8 +80,10 @@ private:
     uint16_t m_audioSequence = 0;
     int64_t m_lastAudioMs = 0;
     bool m_audioFormatPending = true;
-    bool m_audioChanged = false;        // and nobody behind knows yet
-    int64_t m_audioChangesSpentMs = 0;  // when kAudioChanges are free again
+    bool m_audioChanged = false;  // and nobody behind knows yet
+    // Whenever the sound's format changes, codecs are opened here and behind.
+    CTimedLimit m_audioChanges{20, std::chrono::seconds(5)};
+    CLogLimit m_audioRefusals;
     int m_soundFormat = -1;
     int m_soundType = -1;
     std::vector<uint8_t> m_audioConfig;  // of AAC; empty until the play brings it

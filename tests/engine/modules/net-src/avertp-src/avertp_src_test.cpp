@@ -311,6 +311,34 @@ TEST_F(TransportSource, AudioLeavesInFramesBehindItsFormat) {
     EXPECT_THAT(m_format.Config(), ElementsAre(0x2B, 0x92, 0x08, 0x00));
 }
 
+TEST_F(TransportSource, SoundComesBackHoweverOftenItIsSwitched) {
+    Play();
+    for (int i = 0; i < 50; ++i) {
+        for (const bool active : {false, true}) {
+            m_source->ActivateStream(CNetSource::kAudio, active, -1);
+            m_connection->RunTimers();
+        }
+        Events();
+        // Configurations that no frame follows are no reason to tell the format again.
+        DeliverAudio({0, 1, 1, 0x40, 2, 0x13, 0x90, 0x40, 2, 0x12, 0x10, 0, 1, 1});
+        ASSERT_THAT(Events(),
+                    ElementsAre("audio format 1003", StartsWith("audio 7"), StartsWith("audio 8")))
+            << i;
+    }
+}
+
+TEST_F(TransportSource, LeavesOutSoundFramesThatNoEncoderMakes) {
+    Play();
+    Events();
+    std::vector<uint8_t> entries;
+    for (const int size : {kMaxSoundFrame + 1, kMaxSoundFrame}) {
+        entries.insert(entries.end(), {uint8_t(size >> 8), uint8_t(size)});
+        entries.resize(entries.size() + size_t(size));
+    }
+    DeliverAudio(entries);
+    EXPECT_THAT(Events(), ElementsAre("audio format 1003", "audio 8 at 1230000"));
+}
+
 // Every format makes decoders and encoders begin anew.
 TEST_F(TransportSource, AStreamMayChangeItsFormatNowAndThen) {
     Play();

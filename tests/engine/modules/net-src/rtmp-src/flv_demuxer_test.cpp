@@ -224,6 +224,20 @@ TEST_F(FlvDemuxer, SendsNoAacBeforeItsConfiguration) {
     }
 }
 
+TEST_F(FlvDemuxer, LeavesOutSoundFramesThatNoEncoderMakes) {
+    const Bytes config{0x12, 0x10};
+    const auto silence = GetAacSilentFrame(config.data(), 2);
+    Audio({0xAF, 0, config[0], config[1]}, 0);
+    for (const size_t size : {1 << 20, kMaxSoundFrame, kMaxSoundFrame + 1}) {
+        Bytes tag(2 + size);
+        tag[0] = 0xAF, tag[1] = 1;
+        std::ranges::copy(silence, &tag[2]);
+        Audio(tag, 0);
+    }
+    ASSERT_EQ(sink.Frames().size(), 1u);
+    EXPECT_EQ(sink.Frames()[0].payload.size(), size_t{kMaxSoundFrame});
+}
+
 // Each change costs codecs here and behind.
 TEST_F(FlvDemuxer, FollowsTheSoundOnlyThroughSoManyChanges) {
     for (int i = 0; i < 200; ++i) {
