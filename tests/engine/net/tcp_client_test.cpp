@@ -206,6 +206,11 @@ TEST_F(TcpClientTest, ReadingNowDoesNotWaitForEver) {
     close(peer);
 }
 
+void WorkForAMillisecond() {
+    for (const auto begin = std::clock(); std::clock() - begin < CLOCKS_PER_SEC / 1000;) {
+    }
+}
+
 // What one read brought may take longer to handle than anybody wants to wait.
 TEST_F(TcpClientTest, NobodyWaitsForAllThatABusyPeerSent) {
     constexpr size_t kMessages = 2000;
@@ -218,8 +223,7 @@ TEST_F(TcpClientTest, NobodyWaitsForAllThatABusyPeerSent) {
                 first.set_value();
                 sent.get_future().wait();
             }
-            for (const auto begin = std::clock(); std::clock() - begin < CLOCKS_PER_SEC / 1000;) {
-            }
+            WorkForAMillisecond();
         }
         return used;
     };
@@ -235,6 +239,27 @@ TEST_F(TcpClientTest, NobodyWaitsForAllThatABusyPeerSent) {
     EXPECT_LT(handled, kMessages / 2);
     client.Disconnect();
     EXPECT_LT(handled, kMessages / 2);
+    close(peer);
+}
+
+// Or twelve of them, stopped one after the other, would take seconds.
+TEST_F(TcpClientTest, APeerThatIsBusyTimeAndAgainIsNotWaitedFor) {
+    const std::string burst(CTcpClient::kMaxBacklogMs * 3 / 4, 'b');
+    std::atomic<size_t> handled = 0;
+    onData = [&](const std::string& data) {
+        for (size_t i = 0; i < data.size() && client.WantsMore(); ++i, ++handled)
+            WorkForAMillisecond();
+        return data.size();
+    };
+    client.SetBatchDelegate([] { return true; });
+    const int peer = Connect();
+    for (size_t sent = 0; sent < 3 * burst.size(); sent += burst.size()) {
+        while (handled < sent) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        EXPECT_EQ(send(peer, burst.data(), burst.size(), 0), ssize_t(burst.size()));
+    }
+    client.ReadNow();
+    EXPECT_LT(handled, 3 * burst.size());
+    client.Disconnect();
     close(peer);
 }
 
