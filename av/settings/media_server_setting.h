@@ -78,10 +78,10 @@ public:
                                                     ProtocolType protocol) const;
     // Forgets the addresses and keeps the templates.
     void ClearCachedDispatchResults();
-    void UninitMediaServers();  // forgets all that the service has said of them
 
 protected:
     void InitMediaServers();
+    void UninitMediaServers();  // forgets all that the service has said of them
 
     std::atomic<bool> m_useHttps{true};
 
