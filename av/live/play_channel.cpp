@@ -450,7 +450,8 @@ void PlayChannel::HandlePlayDenied(const std::string& detail) {
     const uint32_t delayMs =
         DelayAfterDenial(m_info.PlayDenyRetryCount, GetSetting().playDenyMaxRetries.Get());
     const bool leadsElsewhere = denial.action != PlayDenial::Action::StopPlay;
-    leadsElsewhere&& delayMs > 0 ? m_enginePlay.RunLater(delayMs, obey) : obey();
+    if (leadsElsewhere && delayMs > 0) return m_enginePlay.RunLater(delayMs, obey);
+    obey();
 }
 
 // False: it says nothing that can be done.
