@@ -218,15 +218,17 @@ bool AnchorSession::CleanPublishState(const std::string& ip, uint32_t publishSeq
            unsigned(m_session.loginType));
     if (!(m_session.loginType & LiveSession::kAnchor)) return false;
     const std::string& streamID = m_session.serviceStreamID;
-    m_cleanStateSeq = m_requests.Start("/stream/stop",
-                                       {{"id_name", GetSetting().GetUserID()},
-                                        {"live_channel", m_session.channelID},
-                                        {"ip", ip},
-                                        {"stream_id", streamID}},
-                                       "_stream_stop", {{"stream_id", streamID}, {"ip", ip}},
-                                       [this, publishSeq](int seq, const LiveAnswer& answer) {
-                                           HandleCleanStateRsp(seq, publishSeq, answer.error);
-                                       });
+    m_cleanStateSeq = m_requests.Start(
+        "/stream/stop",
+        {{"id_name", GetSetting().GetUserID()},
+         {"live_channel", m_session.channelID},
+         {"ip", ip},
+         {"stream_id", streamID}},
+        "_stream_stop", {{"stream_id", streamID}, {"ip", ip}},
+        [this, publishSeq](int seq, const LiveAnswer& answer) {
+            HandleCleanStateRsp(seq, publishSeq, answer.error);
+        },
+        LiveAnswer::kNoResponse);
     return m_cleanStateSeq != 0;
 }
 

@@ -59,7 +59,8 @@ void ShowRefusal(std::string_view path, uint32_t code) {
                code, ServiceErrorName(code));
 }
 
-LiveAnswer ReadAnswer(const char* path, const std::string& body, uint32_t error) {
+LiveAnswer ReadAnswer(const char* path, const std::string& body, uint32_t error,
+                      uint32_t errorWithoutCode) {
     LiveAnswer answer{.error = error, .transferError = error};
     if (error != 0) {
         ShowTransferError(path, error);
@@ -68,12 +69,11 @@ LiveAnswer ReadAnswer(const char* path, const std::string& body, uint32_t error)
     if (body.empty()) return answer;
     const CVumoJson json(body.c_str());
     if (!json.IsValid() || !json.HasMember("code")) {
-        if (std::string_view(path) == "/stream/stop") {
-            answer.error = 0xFFFFFFFF;  // known for this one
+        answer.error = errorWithoutCode;
+        if (answer.error == LiveAnswer::kNoResponse) {
             answer.message = "no rsp";
             ShowRefusal(path, answer.error);
         } else {
-            answer.error = LiveAnswer::kBadAnswer;
             answer.message = "not an answer of the service";
         }
         return answer;
@@ -91,7 +91,7 @@ LiveAnswer ReadAnswer(const char* path, const std::string& body, uint32_t error)
 
 // The members are fixed here, on "mt"; the builder runs on "hc", once for each try.
 int LiveRequests::Start(const char* path, std::vector<Member> members, const char* task,
-                        std::vector<TaskMsg> taskMsgs, Handler handler) {
+                        std::vector<TaskMsg> taskMsgs, Handler handler, uint32_t errorWithoutCode) {
     BASE::CVumoHttpCenter* http = BASE::GetHttpCenter();
     if (!http) return 0;
     if (m_session.empty()) m_session = std::to_string(GetCurrentTimeSec());
@@ -118,16 +118,18 @@ int LiveRequests::Start(const char* path, std::vector<Member> members, const cha
         return ok;
     };
     // The holder dies with this object, and answers come on the thread that ends it.
-    const auto answer =
-        [path, alive = CRefPtr<CRefCount>(m_runner.GetHolder()), handler = std::move(handler)](
-            int seq, const std::shared_ptr<std::string>& body, int error, int retryCount) {
-            const LiveAnswer read = ReadAnswer(path, body ? *body : "", uint32_t(error));
-            GetDataCollector().AddTaskMsg(uint32_t(seq), "RetryCount", retryCount);
-            GetDataCollector().SetTaskFinished(uint32_t(seq), int(read.error), read.message);
-            if (!alive->IsValid()) return;
-            if (GetSetting().GetAppID() != 0) return handler(seq, read);
-            TV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::%s] RSP, appID is 0", OperationName(path));
-        };
+    const auto answer = [path, errorWithoutCode, alive = CRefPtr<CRefCount>(m_runner.GetHolder()),
+                         handler = std::move(handler)](int seq,
+                                                       const std::shared_ptr<std::string>& body,
+                                                       int error, int retryCount) {
+        const LiveAnswer read =
+            ReadAnswer(path, body ? *body : "", uint32_t(error), errorWithoutCode);
+        GetDataCollector().AddTaskMsg(uint32_t(seq), "RetryCount", retryCount);
+        GetDataCollector().SetTaskFinished(uint32_t(seq), int(read.error), read.message);
+        if (!alive->IsValid()) return;
+        if (GetSetting().GetAppID() != 0) return handler(seq, read);
+        TV_LOG(ESYSLOG_ERROR, "[CVumoLiveStreamMgr::%s] RSP, appID is 0", OperationName(path));
+    };
     return http->StartRequest(build, answer, [&](uint32_t seq) {
         GetDataCollector().SetTaskStarted(seq, task, std::move(taskMsgs));
     });

@@ -18,6 +18,8 @@ namespace VUMO::AV {
 struct LiveAnswer {
     // An answer that isn't JSON, as from a proxy.
     static constexpr uint32_t kBadAnswer = 0x100001;
+    // The same, for a request that takes it as the service's refusal.
+    static constexpr uint32_t kNoResponse = 0xFFFFFFFF;
 
     uint32_t error = 0;          // of the transfer, or the service's code
     uint32_t transferError = 0;  // the former alone
@@ -42,9 +44,10 @@ public:
     using Handler = std::function<void(int seq, const LiveAnswer& answer)>;
 
     // The request's number; 0: nothing was sent and no answer comes. `task` names it in the
-    // statistics.
+    // statistics; `errorWithoutCode` is the error of an answer that has no code.
     int Start(const char* path, std::vector<Member> members, const char* task,
-              std::vector<TaskMsg> taskMsgs, Handler handler);
+              std::vector<TaskMsg> taskMsgs, Handler handler,
+              uint32_t errorWithoutCode = LiveAnswer::kBadAnswer);
 
     // The next requests belong to another session.
     void NewSession() { m_session.clear(); }
