@@ -1,6 +1,6 @@
 // The certificate bundle that HTTPS requests to the service's domains trust instead of the built-in
-// roots. It is fetched anew at every start, over HTTPS: a copy on the disk would be trusted for
-// nothing but lying there.
+// roots; the configuration's queries trust both. It is fetched anew at every start, over HTTPS: a
+// copy on the disk would be trusted for nothing but lying there.
 #pragma once
 
 #include <memory>

@@ -41,6 +41,19 @@ std::string SecureName(const std::string& host) {
     return FileName(host) + "_https.db";
 }
 
+// One for each application, business type and environment.
+std::string ClearName(const char* storedAs) {
+    const Setting& setting = GetSetting();
+    return std::to_string(setting.GetAppID()) + "_" + std::to_string(int(Setting::GetBizType())) +
+           "_" + (setting.GetUseTestEnv() ? "1" : "0") + storedAs;
+}
+
+// They may be forged, and would count again once the file of a secure host is deleted.
+void RemoveClearCopies() {
+    for (const char* storedAs : {kStoredInit, kStoredRoute})
+        GetLocalPattern().RemoveLocalPattern(ClearName(storedAs));
+}
+
 // Whether it can be read doesn't matter.
 bool IsStored(const std::string& name) {
     const std::string folder = CVumoLocalPattern::GetPatternFilePath();
@@ -65,7 +78,10 @@ void ConfigSource::Start(Job loadStored) {
     m_overHttps.clear();
     m_wasClearAsked = false;
     m_loadStored = nullptr;
-    if (IsSecure(GetSetting().GetFlexibleDomain())) return loadStored();
+    if (IsSecure(GetSetting().GetFlexibleDomain())) {
+        RemoveClearCopies();
+        return loadStored();
+    }
     m_loadStored = std::move(loadStored);
 }
 
@@ -91,6 +107,7 @@ void ConfigSource::Send(const AskedPtr& asked, bool useHttps) {
             client, url + "?vumotoken=" + std::to_string(GetCurrentTimeMs()), &isFromCache);
         client->isTriedOnce = hasHeadStart;
         client->ignoresDates = true;
+        client->KeepBuiltInRoots();
         client->SetTimeout(kMaxTransferMs);
         // From here on: the look-up of the host's name may have taken longer.
         if (hasHeadStart)
@@ -168,6 +185,13 @@ void ConfigSource::GoOn(const AskedPtr& asked) {
     }
     if (asked->underWay > 0) return;
     asked->isDone = true;
+    if (query.storedAs && asked->isHttpsOnly && asked->error != 0 &&
+        asked->error != kConfigNotReadable)
+        TV_LOG(ESYSLOG_ERROR,
+               "[Fetch%sData RSP], error: %d over HTTPS, and %s isn't asked in the clear any more. "
+               "If it has given HTTPS up, delete %s%s and start again",
+               query.name, asked->error, asked->host.c_str(),
+               CVumoLocalPattern::GetPatternFilePath().c_str(), SecureName(asked->host).c_str());
     if (asked->error != 0 && GetSetting().verbose.Get())
         PrintConsoleLog("Get %s Data Error. Error[%d]: %s", query.name, asked->error,
                         "You Should Contact Vumo Support");
@@ -180,6 +204,7 @@ bool ConfigSource::IsSecure(const std::string& host) const {
 
 void ConfigSource::SetSecure(const std::string& host, const std::string& queryName) {
     m_secureHosts.insert(host);
+    RemoveClearCopies();
     if (!IsStored(SecureName(host)))
         GetLocalPattern().SaveLocalPattern(host, SecureName(host), PatternKey::Store);
     m_loadStored = nullptr;
@@ -187,13 +212,9 @@ void ConfigSource::SetSecure(const std::string& host, const std::string& queryNa
         if (name != queryName && !query.owner.expired()) Ask(query);
 }
 
-// One for each application, business type and environment. Those of a secure host stand apart from
-// what has come in the clear.
+// Those of a secure host stand apart from what has come in the clear.
 std::string ConfigSource::StoredName(const std::string& host, const char* storedAs) const {
-    const Setting& setting = GetSetting();
-    return (IsSecure(host) ? FileName(host) + "_" : "") + std::to_string(setting.GetAppID()) + "_" +
-           std::to_string(int(Setting::GetBizType())) + "_" +
-           (setting.GetUseTestEnv() ? "1" : "0") + storedAs;
+    return (IsSecure(host) ? FileName(host) + "_" : "") + ClearName(storedAs);
 }
 
 std::string ConfigSource::GetStored(const char* storedAs) const {

@@ -6,13 +6,15 @@
 //   valid, it is a secure host: nothing is taken from it in the clear any more, and no copy of what
 //   was. That holds for all its texts: one that can't be read is the service's fault, and an error,
 //   or whoever waits for such a fault could send his own. A file "HOST_https.db" beside the log
-//   files keeps that over restarts. Somebody who takes HTTPS away from a service has to delete it.
+//   files keeps that over restarts. Somebody who takes HTTPS away from a service has to delete it;
+//   the copies that came in the clear are gone by then.
 // - Of any other host HTTPS gets one try. When that has failed, or after a second without an
 //   answer, the copy of an earlier run counts, and the host is asked in the clear as well.
 // - HTTPS may still answer later. What has come in the clear until then is asked for again.
 //
 // The dates of certificates don't count here: the service's time comes with these answers, so a
-// clock that is wrong at either end would lock them out for good.
+// clock that is wrong at either end would lock them out for good. And the built-in roots, which
+// were good for the first query, stay so beside the service's bundle: that may not cover this host.
 //
 // On "mt".
 #pragma once
@@ -30,10 +32,14 @@ namespace VUMO::AV {
 
 inline constexpr int kConfigNotReadable = -1003;
 
+// The ends of the copies' names.
+inline constexpr char kStoredInit[] = "_init.db";
+inline constexpr char kStoredRoute[] = "_route.db";
+
 struct ConfigQuery {
     const char* name;  // "Init", "Route" or "Cert", for the log and the console
     std::function<std::string(bool useHttps)> url;
-    // The end of its copy's name, for a JSON text. Null: there is none, and only HTTPS is asked.
+    // One of the above, for a JSON text. Null: there is no copy, and only HTTPS is asked.
     const char* storedAs = nullptr;
     PatternKey key = PatternKey::Application;
     // Error 0 with an empty text: the service had nothing to say. Otherwise an error of the

@@ -16,7 +16,6 @@ namespace VUMO::AV {
 namespace {
 
 constexpr char kTag[] = "VumoDNS";
-constexpr char kSuffix[] = "_init.db";
 constexpr unsigned kQueryTimer = 1;
 constexpr uint32_t kDaySec = 86400;
 
@@ -51,7 +50,7 @@ void ClearServerInfo() {
 
 void InitData::LoadStored() {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LoadLocalInitData] enter.");
-    const std::string text = m_source.GetStored(kSuffix);
+    const std::string text = m_source.GetStored(kStoredInit);
     if (text.empty()) return;
     TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LoadLocalInitData], init content size: %u, %s",
            unsigned(text.size()), text.c_str());
@@ -77,7 +76,7 @@ void InitData::Fetch(const std::weak_ptr<char>& owner) {
     m_source.Ask(
         {.name = "Init",
          .url = InitUrl,
-         .storedAs = kSuffix,
+         .storedAs = kStoredInit,
          .done = [this](int error, const std::string& text) { Report(TakeAnswer(error, text)); },
          .forget = [this] { ForgetInitData(m_targets); },
          .logUnreadable = LogUnreadable,

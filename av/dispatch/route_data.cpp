@@ -14,7 +14,6 @@ namespace VUMO::AV {
 namespace {
 
 constexpr char kTag[] = "VumoDNS";
-constexpr char kSuffix[] = "_route.db";
 constexpr unsigned kRetryTimer = 1;
 
 std::string Trimmed(std::string text) {
@@ -27,7 +26,7 @@ std::string Trimmed(std::string text) {
 }  // namespace
 
 void RouteData::LoadStored() {
-    const std::string text = m_source.GetStored(kSuffix);
+    const std::string text = m_source.GetStored(kStoredRoute);
     if (text.empty()) return;
     TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::LoadLocalInitData], route content size: %u, %s",
            unsigned(text.size()), text.c_str());
@@ -64,7 +63,7 @@ void RouteData::Fetch(const std::weak_ptr<char>& owner) {
     };
     m_source.Ask({.name = "Route",
                   .url = url,
-                  .storedAs = kSuffix,
+                  .storedAs = kStoredRoute,
                   .done = done,
                   .forget =
                       [this] {

@@ -29,7 +29,13 @@ std::string_view WithoutQuery(std::string_view text) {
     return scheme == std::string_view::npos ? text : text.substr(0, text.find('?', scheme));
 }
 
-CURLcode OnTlsContext(CURL*, void* tlsContext, void* client) {
+std::string_view BuiltInRoots() {
+    const bool serviceOnly = VUMO::AV::GetSetting().IsDefaultFlexibleDomain();
+    return GetBuiltInCACerts(serviceOnly ? CABundle::Service : CABundle::Full);
+}
+
+CURLcode OnTlsContext(CURL*, void* tlsContext, void* user) {
+    const auto* client = static_cast<CVumoHttpClient*>(user);
     SSL_CTX* context = static_cast<SSL_CTX*>(tlsContext);
     const int64_t begin = vumo_steady_ms();
     std::string pem;
@@ -39,13 +45,12 @@ CURLcode OnTlsContext(CURL*, void* tlsContext, void* client) {
     const int64_t loaded = vumo_steady_ms();
     if (isLoaded) {
         TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::CURLSSLCtxCallback] use pem from config file");
+        if (client->KeepsBuiltInRoots()) pem = std::string(BuiltInRoots()) + "\n" + pem;
         count = SetTrustedCerts(context, pem);
     }
     if (count == 0) {
         TV_LOG(ESYSLOG_NOTICE, "[CVumoHttpClient::CURLSSLCtxCallback] use default pem");
-        const bool serviceOnly = VUMO::AV::GetSetting().IsDefaultFlexibleDomain();
-        count = SetTrustedCerts(
-            context, GetBuiltInCACerts(serviceOnly ? CABundle::Service : CABundle::Full));
+        count = SetTrustedCerts(context, BuiltInRoots());
     }
     const int64_t end = vumo_steady_ms();
     TV_LOG(ESYSLOG_NOTICE,
@@ -54,8 +59,7 @@ CURLcode OnTlsContext(CURL*, void* tlsContext, void* client) {
            count, static_cast<unsigned long long>(loaded - begin),
            static_cast<unsigned long long>(end - loaded),
            static_cast<unsigned long long>(end - begin));
-    const bool ignoresDates = static_cast<CVumoHttpClient*>(client)->ignoresDates;
-    const auto serverTime = ignoresDates ? nullptr : ServerTimeGetter.Get();
+    const auto serverTime = client->ignoresDates ? nullptr : ServerTimeGetter.Get();
     SetVerifyTime(context, serverTime ? serverTime() : 0);
     return CURLE_OK;
 }
@@ -183,6 +187,13 @@ void CVumoHttpClient::AddHeader(const std::string& line) {
 void CVumoHttpClient::SetContentType(const std::string& type) {
     Append(m_contentType, "Content-Type:" + type);
     curl_easy_setopt(m_easy, CURLOPT_HTTPHEADER, m_contentType.get());
+}
+
+void CVumoHttpClient::KeepBuiltInRoots() {
+    m_keepsBuiltInRoots = true;
+    // libcurl knows nothing of the callback's roots: it would pass both on to any request.
+    Set(CURLOPT_FORBID_REUSE, 1L);
+    Set(CURLOPT_SSL_SESSIONID_CACHE, 0L);
 }
 
 void CVumoHttpClient::SetVerbose(bool on) {

@@ -51,6 +51,11 @@ public:
     // IPv6 addresses stand in brackets.
     void AddConnectTo(const std::string& host, const std::string& port, const std::string& address);
 
+    // Trusts the built-in roots beside those of the loader. No other request gets this one's
+    // connection or TLS session.
+    void KeepBuiltInRoots();
+    bool KeepsBuiltInRoots() const { return m_keepsBuiltInRoots; }
+
     // libcurl's options of these names. At start: no proxy, the peer and its name are checked,
     // a connection may take 5000 ms.
     void SetProxy(const std::string& proxy) { Set(CURLOPT_PROXY, proxy.c_str()); }
@@ -127,6 +132,7 @@ private:
 
     CURL* m_easy;
     const bool m_forceNewConnection;
+    bool m_keepsBuiltInRoots = false;
     std::string m_header;
     std::string m_body;
     std::string m_address;

@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -70,6 +71,20 @@ void CVumoLocalPattern::SaveLocalPattern(const std::string& content, const std::
     std::string stored = GetEncryptContent(content, choice);
     if (stored.empty()) return;
     RunOnTask([key, stored = std::move(stored)] { WritePattern(key, stored); }, GetLogTask());
+}
+
+void CVumoLocalPattern::RemoveLocalPattern(const std::string& key) {
+    const std::string path = GetPatternFilePath() + key;
+    {
+        std::lock_guard lock(m_mutex);
+        m_cache.erase(key);
+    }
+    const auto remove = [path] {
+        if (unlink(path.c_str()) != 0 && errno != ENOENT)
+            TV_LOG(ESYSLOG_WARNING, "[CVumoLocalPattern::RemoveLocalPattern] %s stays, errno: %d",
+                   path.c_str(), errno);
+    };
+    RunOnTask(remove, GetLogTask());
 }
 
 bool CVumoLocalPattern::GetContentFromLocalPattern(const std::string& key, std::string& content,

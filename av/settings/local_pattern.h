@@ -28,6 +28,8 @@ public:
 
     // The cache takes every content at once; a file is written only for 1 to kMaxContent bytes.
     void SaveLocalPattern(const std::string& content, const std::string& key, PatternKey choice);
+    // From the cache at once; the file goes after what was saved before has been written.
+    void RemoveLocalPattern(const std::string& key);
     // False: nothing readable is stored under the key.
     bool GetContentFromLocalPattern(const std::string& key, std::string& content,
                                     PatternKey choice);

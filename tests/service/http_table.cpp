@@ -80,7 +80,7 @@ bool HttpTable::Start(int port) {
         setsockopt(fd, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof yes);
     });
     // Stop() waits for clients that are connected and idle.
-    m_server->set_keep_alive_max_count(1);
+    m_server->set_keep_alive_max_count(m_requestsPerConnection);
     m_server->set_keep_alive_timeout(1);
     m_server->set_read_timeout(1);
 

@@ -46,6 +46,8 @@ public:
 
     // From the next start on: serves https with the certificate and key in this file.
     void UseTls(const std::string& pemFile) { m_pemFile = pemFile; }
+    // From the next start on: a connection stays open for a second after its answer.
+    void KeepConnections() { m_requestsPerConnection = 100; }
 
     // False when the port is taken. 0 takes a free one; a stopped table can be started again.
     bool Start(int port = 0);
@@ -70,6 +72,7 @@ private:
     std::thread m_thread;
     int m_port = 0;
     std::string m_pemFile;
+    size_t m_requestsPerConnection = 1;
 
     mutable std::mutex m_mutex;
     mutable std::condition_variable m_arrived;

@@ -3,12 +3,23 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "av/dispatch/av_world.h"
+#include "av/dispatch/http_request.h"
+#include "av/net/ca_bundle.h"
+#include "base/log_capture.h"
 #include "service/library_secrets.h"
 #include "service/service_standin.h"
 #include "support/shared_port.h"
 #include "support/temp_folder.h"
 #include "support/test_certificates.h"
+
+// No public authority vouches for a test's server: this program links these in place of theirs.
+static std::string s_builtInRoots;
+std::string_view VUMO::BASE::GetBuiltInCACerts(CABundle) {
+    return s_builtInRoots;
+}
 
 namespace VUMO::AV {
 namespace {
@@ -43,13 +54,18 @@ protected:
             return true;
         };
     }
-    void TearDown() override { BASE::RootCertLoader = nullptr; }
+    void TearDown() override {
+        BASE::RootCertLoader = nullptr;
+        s_builtInRoots.clear();
+    }
+
+    std::string Host() const { return "config.test:" + std::to_string(port->Port()); }
+    std::string SecureMark() const { return folder.Path() + "/" + Host() + "_https.db"; }
 
     // Another start of the application.
     std::unique_ptr<AVWorld> Start() {
         forger.http.Forget();
-        auto world =
-            std::make_unique<AVWorld>(folder.Path(), "config.test:" + std::to_string(port->Port()));
+        auto world = std::make_unique<AVWorld>(folder.Path(), Host());
         world->dns.GetCache().SetResolver([](auto&) { return HostAddresses{{"127.0.0.1", 2}}; });
         world->Init();
         return world;
@@ -120,8 +136,90 @@ TEST_F(ConfigSourceTest, AsksAgainForWhatCameInTheClearBeforeHttpsAnswered) {
         });
         for (const auto& address : world->dns.GetCache().GetKnown("is.forger"))
             EXPECT_EQ(address.text, "127.0.0.1") << "the resolver's";
-        std::filesystem::remove(folder.Path() + "/config.test:" + std::to_string(port->Port()) +
-                                "_https.db");
+        std::filesystem::remove(SecureMark());
+    }
+}
+
+TEST_F(ConfigSourceTest, NoCopyThatCameInTheClearOutlastsTheMarkOfASecureHost) {
+    for (const bool isMarkedEarlier : {false, true}) {
+        SCOPED_TRACE(isMarkedEarlier ? "marked by an earlier run" : "becomes secure");
+        port->refused = kAll;
+        ASSERT_TRUE(Believes(*Start(), "forger"));
+        const std::string copy = folder.Path() + "/107_0_0";
+        ASSERT_TRUE(std::filesystem::exists(copy + "_init.db"));
+        ASSERT_TRUE(std::filesystem::exists(copy + "_route.db"));
+
+        if (isMarkedEarlier) {
+            std::ofstream{SecureMark()};
+            Start()->InitResults(1);
+        } else {
+            port->refused = 0;
+            honest.http.On("GET", honest.config.RoutePath(false), standin::Answer{.status = 500});
+            const auto world = Start();
+            ASSERT_TRUE(
+                Eventually([&] { return world->setting.GetMainDomain() == "honest.test"; }));
+        }
+        EXPECT_FALSE(std::filesystem::exists(copy + "_init.db"));
+        EXPECT_FALSE(std::filesystem::exists(copy + "_route.db"));
+        ASSERT_TRUE(std::filesystem::remove(SecureMark()));
+    }
+}
+
+TEST_F(ConfigSourceTest, NamesTheFileToDeleteWhenASecureHostHasNoHttps) {
+    using Log = CLogCapture<1>;
+    port->refused = kAll;
+    for (const bool isSecure : {false, true}) {
+        if (isSecure) std::ofstream{SecureMark()};
+        forger.http.Stop();
+        Log::Install();
+        EXPECT_NE(Start()->InitResults(1).at(0), 0);
+        const auto namesIt = [&](const Log::Line& line) {
+            return line.level == ESYSLOG_ERROR &&
+                   line.message.find(SecureMark()) != line.message.npos;
+        };
+        EXPECT_EQ(std::ranges::any_of(Log::Lines(), namesIt), isSecure);
+    }
+}
+
+TEST_F(ConfigSourceTest, OnlyItsQueriesKeepTheBuiltInRootsBesideTheServicesBundle) {
+    const test::TestAuthority ofService("Service");
+    s_builtInRoots = authority.Pem();
+    trusted = ofService.Pem();
+    honest.http.KeepConnections();
+    honest.http.On("GET", "/other", standin::Answer{});
+    const auto owner = std::make_shared<char>();
+    port->refused = kAll;
+    std::ofstream{SecureMark()};
+    const auto world = Start();
+    size_t results = world->InitResults(1).size();
+    port->refused = 0;
+
+    const auto askOther = [&] {
+        const auto error = std::make_shared<std::promise<int>>();
+        BASE::GetHttpCenter()->StartRequest(
+            [&](int, const BASE::HttpClientPtr& client) {
+                return HttpGetSingleUrl(client, "https://" + Host() + "/other", nullptr) ==
+                       kHttpSetupOk;
+            },
+            [error](int, auto, int result, int) { error->set_value(result); });
+        return error->get_future().get();
+    };
+    constexpr int kUntrusted = CURLE_PEER_FAILED_VERIFICATION;
+    const struct {
+        const char* what;
+        const test::TestAuthority& issuer;
+        int query, other;
+    } cases[] = {{"neither", stranger, kUntrusted, kUntrusted},
+                 {"built in", authority, 0, kUntrusted},
+                 {"the service's", ofService, 0, 0}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        c.issuer.Issue("config.test", time(nullptr) - 60, time(nullptr) + 60,
+                       folder.Path() + "/server.pem");
+        ASSERT_TRUE(honest.http.Start(honest.http.Port()));
+        RunOnMainTaskAndWait([&] { world->dns.GetInitData().Fetch(owner); });
+        EXPECT_EQ(world->InitResults(++results).back(), c.query);
+        EXPECT_EQ(askOther(), c.other) << "right after it, to the same host";
     }
 }
 
