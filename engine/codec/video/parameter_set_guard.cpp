@@ -56,6 +56,17 @@ bool ParameterSetGuard::IsRefused(std::span<const uint8_t> nalu, bool h265) {
     return H265NaluType(nalu) == kH265Vps && !H265HrdReader(nalu).IsVpsSound();
 }
 
+bool ParameterSetGuard::NeedsNewDecoder(std::span<const uint8_t> frame) const {
+    if (!m_has444) return false;
+    CStartCodeUnits units(frame);
+    for (std::span<const uint8_t> nalu; units.Next(&nalu);) {
+        if (nalu.empty() || H264NaluType(nalu) != kH264Sps) continue;
+        const auto sps = ReadSps<H264Sps, H264Parser, H264Nalu>(nalu);
+        return sps && sps->chroma_format_idc != 3;
+    }
+    return false;
+}
+
 bool ParameterSetGuard::IsH264SpsRefused(std::span<const uint8_t> nalu) {
     // Where reading fails, the decoder tries again with the emulation-prevention bytes left in. No
     // encoder needs one before the picture's size, and so both readings are the same up to there.

@@ -9,11 +9,14 @@ namespace AVE {
 // kMaxDecodedPixels, and those with errors that it writes to the application's stderr, whatever
 // log level its context has. It refuses them too, so no picture is lost.
 //
-// One for each stream, as what a picture parameter set holds depends on the sequences before it.
+// One for each decoder, as what a picture parameter set holds depends on the sequences before it.
 class ParameterSetGuard {
 public:
     // Of a unit that had a start code before it.
     bool IsRefused(std::span<const uint8_t> nalu, bool h265);
+    // The frame, with start codes, leaves 4:4:4. Its scaling lists would be refused as too few,
+    // since the decoder may keep the former sequence: it needs a new decoder, and a new guard.
+    bool NeedsNewDecoder(std::span<const uint8_t> frame) const;
 
 private:
     bool IsH264SpsRefused(std::span<const uint8_t> nalu);

@@ -165,11 +165,15 @@ void CVideoDecProxy::Decode(Run& run, const MediaFrame& frame) {
 }
 
 std::shared_ptr<VideoDecoder> CVideoDecProxy::TakeFrame(const MediaFrame& frame) {
-    if (frame.format.codec != m_codec) {
+    const bool isDecoded = !(frame.flags & kFrameSideInfo);
+    if (frame.format.codec != m_codec ||
+        (isDecoded && m_parameterSets.NeedsNewDecoder(frame.Payload()))) {
         if (m_decoder)
             LogWithLevel(3, "[DEBUG] vdec -- reset[%d->%d]\n", m_codec, frame.format.codec);
         m_codec = frame.format.codec;
         m_decoder = VideoDecoder::Create(m_codec);
+        m_parameterSets = {};
+        m_toldRefusal = false;
     }
     return m_decoder && TakeSideInfo(frame) ? m_decoder : nullptr;
 }

@@ -118,7 +118,7 @@ private:
     // Of "vdec", under the run's mutex.
     int32_t m_codec = 0;
     std::shared_ptr<VideoDecoder> m_decoder;  // a task holds it while it decodes
-    ParameterSetGuard m_parameterSets;
+    ParameterSetGuard m_parameterSets;        // of that decoder
     bool m_toldRefusal = false;
 
     mutable std::mutex m_statsMutex;  // guards what follows

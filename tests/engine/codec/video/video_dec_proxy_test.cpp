@@ -386,6 +386,39 @@ TEST_F(VideoDecProxy, WrongParameterSetsStayOutOfTheDecoder) {
     EXPECT_EQ(pictures.size(), 1u);
 }
 
+// A picture parameter set has more scaling lists in 4:4:4, and doesn't tell how many.
+TEST_F(VideoDecProxy, ScalingListsAreReadAsTheirSequenceHasThem) {
+    const auto encode = [](const std::string& format) {
+        return RunFfmpeg("-f lavfi -i color=white:size=64x64 -frames:v 1 -pix_fmt " + format +
+                         " -c:v libx264 -tune zerolatency -x264-params cqm=jvt -f h264");
+    };
+    const auto full = encode("yuv444p"), usual = encode("yuv420p");
+    // Of 4:2:0 up to the picture's size; decoders refuse it for its 100 references.
+    BitWriter wrongSps;
+    wrongSps.Bits(8, 0x67).Bits(8, 100).Bits(8, 0).Bits(8, 30).Ue(0).Ue(1).Ue(0).Ue(0).Bits(2, 0);
+    wrongSps.Ue(0).Ue(2).Ue(100).Bits(1, 0).Ue(3).Ue(3).Bits(4, 0xC);
+    // Wrong in a list that only 4:4:4 has.
+    BitWriter pps;
+    pps.Bits(8, 0x68).Ue(0).Ue(0).Bits(2, 2).Ue(0).Ue(0).Ue(0).Bits(3, 0).Ue(0).Ue(0).Ue(0);
+    pps.Bits(3, 0).Bits(2, 3).Bits(8, 0).Bits(1, 1).Ue(900);
+    const auto join = [](std::vector<uint8_t> frame, BitWriter unit) {
+        std::ranges::copy(WithStartCode(unit.Bytes()), std::back_inserter(frame));
+        return frame;
+    };
+
+    testing::internal::CaptureStderr();
+    Start();
+    Send(kCodecH264, full);
+    input.SendCommand(ModuleCommand::kEndOfStream);
+    for (const auto& frame : {usual, full, usual, full}) Send(kCodecH264, frame);
+    Send(kCodecH264, join({}, pps));
+    Send(kCodecH264, join(join({}, wrongSps), pps));
+    Send(kCodecH264, join(join(full, wrongSps), pps));
+    Finish();
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "");
+    EXPECT_EQ(pictures.size(), 5u);
+}
+
 TEST_F(VideoDecProxy, TwoKeyPicturesInOneFrameAreBothDecoded) {
     int32_t codec;
     auto frames = EncodeColors(VideoEncoder::kX264, 320, 180, {kRed}, &codec);
