@@ -31,14 +31,16 @@ bool CStartCodeUnits::Next(std::span<const uint8_t>* unit) {
     int codeSize;
     if (HasTooMany() || !FindStartCode(m_rest.data(), int64_t(m_rest.size()), &offset, &codeSize))
         return false;
-    if (++m_units > kMaxUnits) {
-        Log("[WARNING] video -- more than %d nalus in a frame\n", kMaxUnits);
+    ++m_units;
+    if (HasTooMany()) {
+        Log("[WARNING] video -- more than %d nalus in a frame\n", int(m_units - 1));
         return false;
     }
     m_rest = m_rest.subspan(size_t(offset + codeSize));
     const bool isLast = !FindStartCode(m_rest.data(), int64_t(m_rest.size()), &offset, &codeSize);
     *unit = m_rest.first(isLast ? m_rest.size() : size_t(offset));
     m_rest = m_rest.subspan(unit->size());
+    m_unitBytes += unit->size();
     return true;
 }
 

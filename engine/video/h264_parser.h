@@ -20,8 +20,10 @@ bool FindStartCode(const uint8_t* data, int64_t size, int64_t* offset, int* code
 // so many of them: a frame is left out when HasTooMany() says so at the end of the walk.
 class CStartCodeUnits {
 public:
-    // Those of a picture of 2.8 MB in slices of a packet's size.
-    static constexpr int kMaxUnits = 2000;
+    // So many of any size, and one more for each kBytesPerUnit that the walk has passed: a picture
+    // in slices of a packet's size may be of any length, while a flood of tiny units ends early.
+    static constexpr size_t kFreeUnits = 2000;
+    static constexpr size_t kBytesPerUnit = 512;
 
     CStartCodeUnits() = default;
     explicit CStartCodeUnits(std::span<const uint8_t> frame) : m_rest(frame) {}
@@ -29,11 +31,12 @@ public:
     // False when there is no unit left, or too many were there. The unit is empty when another
     // start code follows at once.
     bool Next(std::span<const uint8_t>* unit);
-    bool HasTooMany() const { return m_units > kMaxUnits; }
+    bool HasTooMany() const { return m_units > kFreeUnits + m_unitBytes / kBytesPerUnit; }
 
 private:
     std::span<const uint8_t> m_rest;
-    int m_units = 0;
+    size_t m_units = 0;
+    size_t m_unitBytes = 0;
 };
 
 }  // namespace AVE

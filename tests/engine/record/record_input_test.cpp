@@ -220,7 +220,7 @@ TEST_F(RtpParser, H265AndVp8) {
 TEST_F(RtpParser, BrokenVideoIsRefusedFrameByFrame) {
     const Bytes cutSps(kSps.begin(), kSps.begin() + 6);
     Bytes countless = kSets + kStart + kIdr;
-    for (int i = 0; i < 2000; ++i) countless = std::move(countless) + kShortStart + Bytes{6, 5};
+    for (int i = 0; i < 2100; ++i) countless = std::move(countless) + kShortStart + Bytes{6, 5};
     for (const Bytes& broken :
          {Bytes{}, Bytes{1, 2, 3}, kStart + Bytes{0x41}, kStart + Bytes{0xE5, 1}, kStart + cutSps,
           kStart + kStart, countless})
@@ -228,6 +228,16 @@ TEST_F(RtpParser, BrokenVideoIsRefusedFrameByFrame) {
     EXPECT_TRUE(m_video.empty());
     Video(kSets + kStart + kIdr, 0, kFrameKey);
     EXPECT_EQ(m_video.size(), 1u);
+}
+
+TEST_F(RtpParser, TheLargestPicturePassesInSlicesOfSmallPackets) {
+    constexpr size_t kSlices = 20000;
+    const Bytes slice = kShortStart + kIdr + Bytes(500, 0x55);
+    Bytes picture = kSets;
+    for (size_t i = 0; i < kSlices; ++i) picture = std::move(picture) + slice;
+    Video(picture, 0, kFrameKey);
+    ASSERT_EQ(m_video.size(), 1u);
+    EXPECT_EQ(Units(m_video[0]).size(), 2 + kSlices);
 }
 
 TEST_F(RtpParser, SideInformationReachesTheApplication) {

@@ -312,7 +312,7 @@ TEST_F(VideoDecProxy, DamagedAndOversizedStreamsGiveNothingAndHarmNothing) {
     std::copy_n(good[0].payload.begin(), 8, rubbish.begin());
     Send(kCodecH264, rubbish);
     std::vector<uint8_t> countless = good[0].payload;
-    for (int i = 0; i < 2000; ++i) countless.insert(countless.end(), {0, 0, 1, 6, 5, 1});
+    for (int i = 0; i < 2100; ++i) countless.insert(countless.end(), {0, 0, 1, 6, 5, 1});
     Send(kCodecH264, countless);
     Send(kCodecH264, good[0]);
     // A VP8 key frame of 16383x16383.
