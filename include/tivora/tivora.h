@@ -135,6 +135,11 @@ TIVORA_API void SetMuxerOutType(MuxerOutType type);  // for records started afte
 // one track. There is one at a time. Its callbacks come without a stream; OnMixStreamRecordUpdate
 // names the streams that are in it. ---
 
+// Streams are decoded for it, up to 4096x2304 and 4 MB a picture. 4096x2160 in 4:2:0 of 8 or 10
+// bits fits with the 5 reference pictures of its usual levels, and takes some 300 MB of memory. 4K
+// with many more of them, or with more than 3 in 4:2:2 of 10 bits, or in 4:4:4 of 10 bits, may lose
+// pictures: the log tells of it. Single records decode no pictures, and take all of these.
+
 // Usually streams are recorded either singly or mixed: a mixed record ends the others, and refuses
 // new ones with kRecordMixRuns while it runs. On: both kinds run side by side. The single ones need
 // a mixed record that was started first, or end with kRecordEngineNotRunning.

@@ -326,17 +326,33 @@ TEST_F(VideoDecProxy, DamagedAndOversizedStreamsGiveNothingAndHarmNothing) {
 TEST_F(VideoDecProxy, PicturesTakeBoundedMemory) {
     int32_t codec;
     const auto frames =
-        EncodeColors(VideoEncoder::kX264, 4096, 2304, std::vector<Yuv>(14, kRed), &codec);
+        EncodeColors(VideoEncoder::kX264, 4096, 2304, std::vector<Yuv>(16, kRed), &codec);
     Start();
     for (const Encoded& frame : frames) Send(codec, frame);
     Finish();  // the test holds all of them
     EXPECT_GT(pictures.size(), 8u);
-    EXPECT_LT(pictures.size(), 12u);
+    EXPECT_LT(pictures.size(), 15u);
     pictures.clear();
     Start();
     Send(codec, frames[0]);
     Finish();
     EXPECT_EQ(pictures.size(), 1u);
+}
+
+TEST_F(VideoDecProxy, TenBitsOf4KFitWithAllReferencesOfTheirLevel) {
+    const auto stream = RunFfmpeg(
+        "-f lavfi -i color=white:size=4096x2160 -frames:v 8 -pix_fmt yuv420p10le -c:v libx265 "
+        "-preset ultrafast -x265-params log-level=none:level-idc=51:ref=5:bframes=0:aud=1 -f hevc");
+    const uint8_t delimiter[] = {0, 0, 0, 1, 35 << 1};
+    Start();
+    for (auto begin = stream.begin(); begin != stream.end();) {
+        const auto end =
+            std::search(begin + 1, stream.end(), std::begin(delimiter), std::end(delimiter));
+        Send(kCodecH265, std::vector(begin, end));
+        begin = end;
+    }
+    Finish();
+    EXPECT_EQ(pictures.size(), 8u);
 }
 
 // libavcodec writes these errors to stderr whatever its context says.
