@@ -4,9 +4,15 @@
 
 #include "engine/framework/log.h"
 #include "engine/net/byte_order.h"
+#include "engine/video/h264_parser.h"
+#include "engine/video/nal_units.h"
 
 namespace AVE {
 namespace {
+
+// With scaling lists of their own, x264 makes 0.5 KB and x265 1.8 KB, to which it adds 2.3 KB of
+// SEI.
+constexpr size_t kMaxSetsBytes = 8 << 10;
 
 void AppendUnit(std::vector<uint8_t>& out, std::span<const uint8_t> unit) {
     out.insert(out.end(), {0, 0, 0, 1});
@@ -32,6 +38,31 @@ bool TakeUnits(std::span<const uint8_t>& in, int count, std::vector<uint8_t>& ou
         if (!TakeUnit(in, unit)) return false;
         AppendUnit(out, unit);
     }
+    return true;
+}
+
+bool IsParameterSet(std::span<const uint8_t> unit, bool h265) {
+    if (unit.empty()) return false;
+    if (h265) return H265NaluType(unit) >= 32 && H265NaluType(unit) <= 34;  // VPS, SPS, PPS
+    return H264NaluType(unit) == 7 || H264NaluType(unit) == 8;
+}
+
+// False, with `units` empty: the parameter sets among them are too long.
+bool CutToLimit(std::vector<uint8_t>& units, bool h265) {
+    if (units.size() <= kMaxSetsBytes) return true;
+    const std::vector<uint8_t> all = std::exchange(units, {});
+    CStartCodeUnits walk(all);
+    std::vector<uint8_t> sets;
+    for (std::span<const uint8_t> unit; sets.size() <= kMaxSetsBytes && walk.Next(&unit);) {
+        while (!unit.empty() && unit.back() == 0) unit = unit.first(unit.size() - 1);  // padding
+        if (IsParameterSet(unit, h265)) AppendUnit(sets, unit);
+    }
+    if (sets.size() > kMaxSetsBytes || walk.HasTooMany()) {
+        LogError("[ERROR] rtmp-src: parameter sets too long, refused [%zu]\n", all.size());
+        return false;
+    }
+    Log("[WARNING] rtmp-src: only parameter sets kept of a long header [%zu]\n", all.size());
+    units = std::move(sets);
     return true;
 }
 
@@ -70,7 +101,7 @@ bool ParseAvcConfig(std::span<const uint8_t> record, std::vector<uint8_t>& out) 
         Log("[WARNING] rtmp-src: avc_dcr pps error [%d != %d]\n",
             left - 3 - static_cast<int>(rest.size()), left - 3);
     out = std::move(sets);
-    return true;
+    return CutToLimit(out, false);
 }
 
 bool ParseHevcConfig(std::span<const uint8_t> record, std::vector<uint8_t>& out) {
@@ -96,7 +127,7 @@ bool ParseHevcConfig(std::span<const uint8_t> record, std::vector<uint8_t>& out)
             if (whole) AppendUnit(out, unit);
         }
     }
-    if (whole) return true;
+    if (whole) return CutToLimit(out, true);
     Log("[WARNING] rtmp-src: hevc_dcr overruns its end [%d]\n", static_cast<int>(record.size()));
     out.clear();
     return false;

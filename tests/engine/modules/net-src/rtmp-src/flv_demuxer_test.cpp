@@ -61,6 +61,49 @@ TEST(ParameterSets, ReadsRecordsAndNeverBeyondTheirEnd) {
     EXPECT_FALSE(ParseHevcConfig(HevcRecord({32, 255, 255, 0, 0}, 255), out));
 }
 
+TEST(ParameterSets, AreKeptUpToWhatEncodersMake) {
+    constexpr uint8_t kSps = 0x67, kPps = 0x68, kSei = 6;
+    constexpr uint8_t kHevcVps = 32 << 1, kHevcSps = 33 << 1, kHevcPps = 34 << 1,
+                      kHevcSei = 39 << 1;
+    const struct {
+        const char* what;
+        bool hevc;
+        std::vector<std::pair<uint8_t, size_t>> units;  // first byte and size
+        size_t kept;                                    // of them, from the first on
+    } cases[] = {
+        {"scaling lists and the encoder's settings",
+         true,
+         {{kHevcVps, 40}, {kHevcSps, 2100}, {kHevcPps, 2100}, {kHevcSei, 2500}},
+         4},
+        {"a long SEI", true, {{kHevcVps, 40}, {kHevcSps, 60}, {kHevcPps, 8}, {kHevcSei, 60000}}, 3},
+        {"a long SEI among the sets", false, {{kSps, 30}, {kPps, 8}, {kSei, 60000}}, 2},
+        {"long sets", true, {{kHevcVps, 40}, {kHevcSps, 60}, {kHevcPps, 9000}}, 0},
+        {"long together", false, {{kSps, 30}, {kPps, 3000}, {kPps, 3000}, {kPps, 3000}}, 0},
+    };
+    for (const auto& c : cases) {
+        const auto count = uint8_t(c.units.size());
+        Bytes record = c.hevc ? HevcRecord({0, 0, count}, 1) : Bytes{1, 100, 0, 31, 0xFF, 0xE1};
+        Bytes sets, out;
+        for (size_t i = 0; i < count; ++i) {
+            const auto [type, size] = c.units[i];
+            if (!c.hevc && i == 1) record.push_back(count - 1);
+            record.insert(record.end(), {uint8_t(size >> 8), uint8_t(size)});
+            record.insert(record.end(), size, type);
+            if (i >= c.kept) continue;
+            sets.insert(sets.end(), {0, 0, 0, 1});
+            sets.insert(sets.end(), size, type);
+        }
+        EXPECT_EQ((c.hevc ? ParseHevcConfig : ParseAvcConfig)(record, out), c.kept > 0) << c.what;
+        EXPECT_EQ(out, sets) << c.what;
+    }
+
+    Bytes padded = kAvcRecord, out;
+    padded[11] = 0x40;  // the upper byte of the last set's length
+    padded.resize(padded.size() + 0x4000);
+    EXPECT_TRUE(ParseAvcConfig(padded, out));
+    EXPECT_EQ(out, kAvcSets);
+}
+
 class FlvDemuxer : public testing::Test {
 protected:
     FlvDemuxer() {
