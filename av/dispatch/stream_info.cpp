@@ -260,7 +260,8 @@ void PublishStreamInfo::SetPublishUrls(const AnchorPublishInfo& info) {
 }
 
 const std::vector<ResourceType>& GetStrategyResourceTypes(int strategy) {
-    static const std::map<int, std::vector<ResourceType>> table{
+    // Never destroyed: plays may still try again while the process exits.
+    static const auto& table = *new std::map<int, std::vector<ResourceType>>{
         {kCdnPrefer, {kResourceCdn, kResourceRtc}},
         {kRtcPrefer, {kResourceRtc, kResourceCdn}},
         {kCdnOnly, {kResourceCdn}},

@@ -11,7 +11,6 @@
 #include "base/system.h"
 #include "engine/framework/engine_config.h"
 #include "engine/framework/log.h"
-#include "engine/framework/retired_threads.h"
 #include "tivora/av.h"
 
 namespace VUMO::AV {
@@ -136,7 +135,6 @@ VumoAVApiImpl::~VumoAVApiImpl() {
     m_dnsTasks.Stop();
     m_log->Stop();
     m_engine.Destroy();
-    AVE::JoinRetiredThreads();
     m_notices.reset();
     m_liveShow.reset();
     InstallAVContext(nullptr);

@@ -25,8 +25,8 @@ public:
     EngineOwner(const EngineOwner&) = delete;
     EngineOwner& operator=(const EngineOwner&) = delete;
 
-    bool Create();  // false: there is still no engine
-    void Destroy();
+    bool Create();   // false: there is still no engine
+    void Destroy();  // also waits for decoders that still finish a frame
     bool Exists() const { return m_engine != nullptr; }
 
     // The call's answer; -1, and a log line naming the caller, without an engine.

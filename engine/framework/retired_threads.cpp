@@ -11,8 +11,9 @@ using ThreadList = std::list<std::shared_ptr<CQueueThread>>;  // joined by their
 
 std::mutex g_mutex;
 
+// Never destroyed: the application may end the SDK while the process exits.
 ThreadList& All() {
-    static ThreadList list;
+    static ThreadList& list = *new ThreadList;
     return list;
 }
 
