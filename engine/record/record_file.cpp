@@ -75,7 +75,7 @@ int64_t CRecordFile::Seek(int64_t offset, int whence) {
 
 void CRecordFile::Close() {
     Flush();
-    m_cache = {};
+    m_cache = std::vector<uint8_t>();
     m_sinks = nullptr;
     if (m_fd < 0) return;
     // Gives back what was reserved behind the end, which is before m_size if the disk refused data.

@@ -151,7 +151,7 @@ FECDecoder::Packets FECDecoder::Decide(Group& group) {
         }
     }
     group.done = true;
-    group.packets = {};
+    group.packets = Packets();
     group.bytes = 0;
     return rebuilt;
 }

@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "engine/framework/log.h"
+#include "engine/modules/net-src/rtmp-src/payload_storage.h"
 
 namespace AVE {
 
@@ -12,7 +13,7 @@ void CChunkedDecoder::Init() {
     m_expect = Expect::Size;
     m_chunkLeft = 0;
     m_refused = false;
-    m_buffer = {};
+    FreePayload(m_buffer);
 }
 
 int CChunkedDecoder::Feed(const uint8_t* data, int count) {

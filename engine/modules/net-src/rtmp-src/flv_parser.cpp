@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "engine/framework/log.h"
+#include "engine/modules/net-src/rtmp-src/payload_storage.h"
 #include "engine/net/byte_order.h"
 
 namespace AVE {
@@ -13,15 +14,13 @@ constexpr int kFileHeader = 9;
 constexpr int kTagHeader = 15;  // the previous tag's size (4) and the tag's own header (11)
 constexpr uint8_t kAudioTag = 8;
 constexpr uint8_t kVideoTag = 9;
-// Storage beyond this is not kept for the next tag.
-constexpr size_t kKeptStorage = 1 << 20;
 
 }  // namespace
 
 void CFlvParser::Reset() {
     m_headerRead = false;
     m_missing = 0;
-    m_payload = {};
+    FreePayload(m_payload);
 }
 
 int CFlvParser::Parse(uint8_t* data, int count) {
@@ -61,8 +60,7 @@ int CFlvParser::Gather(const uint8_t* data, int count) {
     m_payload.insert(m_payload.end(), data, data + part);
     if (m_missing > 0) return part;
     Deliver(m_payload.data());
-    m_payload.clear();
-    if (m_payload.capacity() > kKeptStorage) m_payload = {};
+    ClearForNextPayload(m_payload);
     return part;
 }
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "engine/framework/log.h"
+#include "engine/modules/net-src/rtmp-src/payload_storage.h"
 #include "engine/net/byte_order.h"
 
 namespace AVE {
@@ -12,8 +13,6 @@ namespace {
 
 constexpr uint32_t kExtendedTime = 0xFFFFFF;
 constexpr size_t kHeaderSizes[] = {11, 7, 3, 0};
-// Storage beyond this is not kept for the next message.
-constexpr size_t kKeptStorage = 1 << 20;
 
 // An extended time has 31 useful bits. In a short header some servers mean the time itself, others
 // the step from the last message, which is how a small step back looks. What lands closer to the
@@ -162,7 +161,7 @@ bool CRtmpChunkReader::Begin(ChunkStream& s) {
 
 void CRtmpChunkReader::Discard(ChunkStream& s) {
     m_unfinishedBytes -= s.payload.capacity();
-    s.payload = {};
+    FreePayload(s.payload);
     s.unfinished = false;
 }
 
@@ -179,7 +178,7 @@ bool CRtmpChunkReader::Finish() {
     m_unfinishedBytes -= s.payload.capacity();
     m_message.payload = std::exchange(s.payload, {});
     const bool ok = m_handler(m_message);
-    if (m_message.payload.capacity() > kKeptStorage) m_message.payload = {};
+    ClearForNextPayload(m_message.payload);
     return ok;
 }
 

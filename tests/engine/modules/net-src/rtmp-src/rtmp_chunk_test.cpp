@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include <random>
 
@@ -240,6 +241,36 @@ TEST(RtmpChunk, UnfinishedMessagesAreBoundedByWhatTheyHold) {
         in.reader.SetChunkSize(kLarge);
     }
     EXPECT_LE(begun, CRtmpChunkReader::kMaxUnfinishedBytes / kLarge);
+}
+
+TEST(RtmpChunk, MessagesThatAreGivenUpHoldNoMemory) {
+    const auto allocated = [] { return mallinfo2().uordblks + mallinfo2().hblkhd; };
+    Reading in;
+    ASSERT_TRUE(in.reader.SetChunkSize(1));
+    const size_t before = allocated();
+    for (uint8_t stream = 3; stream < 13; ++stream) {
+        ASSERT_TRUE(in.Feed({stream, 0, 0, 0, 0xA0, 0, 0, 9, 1, 0, 0, 0, 7}));  // of 10 MB
+        ASSERT_TRUE(in.Feed({stream, 0, 0, 0, 0xB0, 0, 0, 9, 1, 0, 0, 0, 7}));  // now of 11 MB
+    }
+    EXPECT_LT(allocated(), before + CRtmpChunkReader::kMaxUnfinishedBytes);
+}
+
+// The sound that begins behind one such picture must not hold its memory during the next.
+TEST(RtmpChunk, LongestMessagesPassAmidOthers) {
+    constexpr size_t kLongest = 10 << 20;
+    Reading in;
+    for (int i = 0; i < 3; ++i) {
+        in.reader.SetChunkSize(1);
+        ASSERT_TRUE(in.Feed({0x04, 0, 0, 0, 0, 0, 2, 8, 1, 0, 0, 0, 7}));
+        ASSERT_TRUE(in.Feed({0x06, 0, 0, 0, 0xA0, 0, 0, 9, 1, 0, 0, 0, 7})) << i;
+        in.reader.SetChunkSize(kLongest);
+        Bytes rest{0xC4, 7, 0xC6};
+        rest.resize(rest.size() + kLongest - 1);
+        ASSERT_TRUE(in.Feed(rest));
+        ASSERT_EQ(in.messages.size(), 2u);
+        EXPECT_EQ(in.messages[1].payload.size(), kLongest);
+        in.messages.clear();
+    }
 }
 
 // The bound is on what is unfinished at one time, not on what a connection ever carries.
