@@ -6,6 +6,7 @@
 
 #include "base/system.h"
 #include "engine/codec/audio/aac_config.h"
+#include "engine/framework/frame_limit.h"
 #include "engine/framework/log.h"
 #include "engine/record/silent_audio.h"
 #include "engine/record/sound_frame.h"
@@ -13,7 +14,7 @@
 namespace AVE {
 namespace {
 
-constexpr int64_t kMaxQueuedBytes = 10485760;
+constexpr int64_t kMaxQueuedBytes = kMaxRecordedFrame;
 // What a waiting frame takes beside its payload: its description, its place in the queue and what
 // the allocator needs for each.
 constexpr int64_t kFrameOverhead = sizeof(CRefDataBuffer) + 256;

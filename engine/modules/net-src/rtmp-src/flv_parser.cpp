@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "engine/framework/frame_limit.h"
 #include "engine/framework/log.h"
 #include "engine/modules/net-src/rtmp-src/payload_storage.h"
 #include "engine/net/byte_order.h"
@@ -47,7 +48,7 @@ int CFlvParser::Parse(uint8_t* data, int count) {
 }
 
 void CFlvParser::Deliver(uint8_t* data) {
-    if (m_tag.length > kMaxTag) return;
+    if (m_tag.length > kMaxRecordedFrame) return;
     if (m_tag.type == kAudioTag) m_audio(data, m_tag.length, m_tag.timeMs);
     if (m_tag.type == kVideoTag) m_video(data, m_tag.length, m_tag.timeMs);
 }
@@ -55,7 +56,7 @@ void CFlvParser::Deliver(uint8_t* data) {
 int CFlvParser::Gather(const uint8_t* data, int count) {
     const int part = std::min(m_missing, count);
     m_missing -= part;
-    if (m_tag.length > kMaxTag) return part;
+    if (m_tag.length > kMaxRecordedFrame) return part;
     m_payload.reserve(m_tag.length);
     m_payload.insert(m_payload.end(), data, data + part);
     if (m_missing > 0) return part;

@@ -1,4 +1,5 @@
-// Reads an FLV stream tag by tag. Keeps the begin of one that has not arrived whole.
+// Reads an FLV stream tag by tag. Keeps the begin of one that has not arrived whole. Tags longer
+// than kMaxRecordedFrame are skipped.
 #pragma once
 
 #include <cstdint>
@@ -16,9 +17,6 @@ public:
 
     // A file header is 9 bytes; one that claims more than this is refused like a bad signature.
     static constexpr uint32_t kMaxHeaderSize = 64 << 10;
-
-    // No tag that anybody uses is longer. Longer ones are skipped.
-    static constexpr int kMaxTag = 10 << 20;
 
     CFlvParser(TagHandler audio, TagHandler video, EventHandler event)
         : m_audio(std::move(audio)), m_video(std::move(video)), m_event(std::move(event)) {}

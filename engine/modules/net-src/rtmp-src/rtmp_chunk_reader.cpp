@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include "engine/framework/frame_limit.h"
 #include "engine/framework/log.h"
 #include "engine/modules/net-src/rtmp-src/payload_storage.h"
 #include "engine/net/byte_order.h"
@@ -135,7 +136,7 @@ int CRtmpChunkReader::ReadHeader(const uint8_t* data, size_t count) {
 size_t CRtmpChunkReader::ReadPayload(const uint8_t* data, size_t count) {
     ChunkStream& s = *m_current;
     const size_t part = std::min(m_chunkLeft, count);
-    if (s.length <= kMaxMessage) s.payload.insert(s.payload.end(), data, data + part);
+    if (s.length <= kMaxRecordedFrame) s.payload.insert(s.payload.end(), data, data + part);
     s.received += part;
     m_chunkLeft -= part;
     return part;
@@ -145,7 +146,7 @@ size_t CRtmpChunkReader::ReadPayload(const uint8_t* data, size_t count) {
 bool CRtmpChunkReader::Begin(ChunkStream& s) {
     s.unfinished = true;
     s.received = 0;
-    if (s.length > kMaxMessage) {
+    if (s.length > kMaxRecordedFrame) {
         Log("[WARNING] rtmp[%s]: channel -- chunck body size larger %d\n", m_name.c_str(),
             static_cast<int>(s.length));
         return true;
@@ -170,7 +171,7 @@ bool CRtmpChunkReader::Finish() {
     s.unfinished = false;
     s.lastTimeMs = s.timeMs;
     m_anyFinished = true;
-    if (s.length > kMaxMessage) return true;
+    if (s.length > kMaxRecordedFrame) return true;
     m_message.type = s.type;
     m_message.chunkStream = m_currentId;
     m_message.timeMs = s.timeMs;

@@ -1,4 +1,5 @@
-// Puts RTMP messages together from chunks, whose bytes it takes as they arrive.
+// Puts RTMP messages together from chunks, whose bytes it takes as they arrive. Messages longer
+// than kMaxRecordedFrame are skipped.
 #pragma once
 
 #include <cstddef>
@@ -20,8 +21,6 @@ public:
     // The protocol's limit, though no message is as long: some servers ask for it, so as to send
     // each message in one piece.
     static constexpr uint32_t kMaxChunkSize = 0x7FFFFFFF;
-    // No message that anybody uses is longer. Longer ones are skipped.
-    static constexpr uint32_t kMaxMessage = 10 << 20;
     // The memory of all unfinished messages: a longest one, and what is sent in between. More than
     // this ends the connection.
     static constexpr size_t kMaxUnfinishedBytes = 16 << 20;
