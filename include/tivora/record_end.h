@@ -14,6 +14,8 @@ enum VumoRecordEndReason : int {
     kRecordContainerFailed = 5,  // also when a stream demands too much of it
     kRecordHeaderFailed = 6,
     kRecordBadDescriptor = 7,
+    // Also when more than 10 MB of the stream wait for the disk, or for OnRecordData. A nearby
+    // server can bring that about when it sends the cached pictures of a 4K stream at once.
     kRecordWriteFailed = 8,
     kRecordRefused = 9,            // another record writes into the file, or nothing can record
     kRecordUnknownContainer = 10,  // the path's extension names none
