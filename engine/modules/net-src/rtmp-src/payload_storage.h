@@ -7,8 +7,9 @@
 
 namespace AVE {
 
-// Storage beyond this is not kept for the next payload.
-inline constexpr size_t kKeptStorage = 1 << 20;
+// Storage beyond this is not kept for the next payload. The key frames of 4K fit: fresh memory for
+// each of them makes a record a third dearer.
+inline constexpr size_t kKeptStorage = 4 << 20;
 
 // Neither clear() nor "= {}" gives a vector's storage back.
 inline void FreePayload(std::vector<uint8_t>& payload) {
