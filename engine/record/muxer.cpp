@@ -206,9 +206,14 @@ bool CMuxer::HasRoom(Session& session) {
 
 int CMuxer::PushVideoFrame(const MediaFrame& frame) {
     const SessionPtr session = Taking(kStreamVideo);
-    // The queue has no room beside a larger picture, and FLV can't tell a size above 16 MB.
     const int size = frame.planes[0].length;
-    if (!session || size <= 0 || size > kMaxQueuedBytes || !HasRoom(*session)) return 0;
+    if (!session || size <= 0) return 0;
+    // The queue has no room beside a larger picture, and FLV can't tell a size above 16 MB.
+    if (size > kMaxRecordedFrame) {
+        Log("[Warning] Muxer -- %d picture too large, left out: %d\n", m_instance, size);
+        return 0;
+    }
+    if (!HasRoom(*session)) return 0;
 
     const bool sideInfo = frame.flags & kFrameSideInfo;
     const int64_t ts =

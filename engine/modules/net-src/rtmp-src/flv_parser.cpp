@@ -38,6 +38,8 @@ int CFlvParser::Parse(uint8_t* data, int count) {
                  .length = static_cast<int>(ReadU24(tag + 5)),
                  .timeMs = uint32_t{tag[11]} << 24 | ReadU24(tag + 8)};
         used += kTagHeader;
+        if (m_tag.length > kMaxRecordedFrame)
+            Log("[WARNING] http_flv: tag too long, left out [%d]\n", m_tag.length);
         if (m_tag.length > count - used) {
             m_missing = m_tag.length;
         } else {
