@@ -63,7 +63,8 @@ void CPlayRecord::StartFeed(const RecordSettings& settings) {
 }
 
 void CPlayRecord::StopFeed() {
-    if (m_target.Recorder().IsRecording()) m_deliver();  // what has arrived belongs to it
+    // What has arrived belongs to a record that was neither finished nor has ended by itself.
+    if (m_target.Recorder().IsRecording() && m_target.Recorder().Muxer().IsRecording()) m_deliver();
     m_parser.Stop();
 }
 

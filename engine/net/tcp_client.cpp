@@ -14,6 +14,7 @@
 #include <ctime>
 #include <utility>
 
+#include "base/system.h"
 #include "engine/framework/log.h"
 #include "engine/framework/tick_ms.h"
 #include "engine/net/ipv4_resolver.h"
@@ -27,7 +28,6 @@ constexpr int kConnectTimeoutMs = 3000;
 constexpr int kSendQueueReference = 262144;
 // Reads in a row before sending gets its turn.
 constexpr int kMaxReads = 16;
-constexpr std::chrono::seconds kLongestReadNow(1);
 constexpr int64_t kMaxBacklogUs = CTcpClient::kMaxBacklogMs * 1000;
 // Arrivals that may wait don't when there are as many bytes.
 constexpr int kBatchBytes = 256 << 10;
@@ -247,7 +247,13 @@ void CTcpClient::ReadNow() {
     const uint64_t request = ++m_readRequests;
     m_wake.Signal();
     const auto isDone = [&] { return !m_isReceiving || m_readsDone >= request; };
-    if (!m_readDone.wait_for(lock, kLongestReadNow, isDone)) LogUnread(m_channel, "slow");
+    thread_local int64_t leftMs = kMaxWaitMs, countedMs = 0;
+    const int64_t beginMs = vumo_steady_ms();
+    leftMs = std::clamp<int64_t>(leftMs + (beginMs - countedMs) / 4, kMinWaitMs, kMaxWaitMs);
+    if (!m_readDone.wait_for(lock, std::chrono::milliseconds(leftMs), isDone))
+        LogUnread(m_channel, "slow");
+    countedMs = vumo_steady_ms();
+    leftMs -= countedMs - beginMs;
 }
 
 bool CTcpClient::WantsMore() {

@@ -66,13 +66,18 @@ public:
     // Ends the connection soon; does not wait.
     void Close();
 
-    // Returns when the data delegate has had all that arrived until now, at the latest after a
-    // second. Not from a delegate.
+    // Returns when the data delegate has had all that arrived until now. Not from a delegate.
+    //
+    // A caller's thread waits kMaxWaitMs for all its clients together, whose threads work side by
+    // side meanwhile, and earns a quarter of the time between its calls back. Whatever others have
+    // used, each client gets kMinWaitMs, the time of an ordinary batch.
     //
     // Nobody waits for a peer that keeps the thread busy: it has kMaxBacklogMs of CPU time, and
     // earns a quarter of the thread's idle time back. Sound that is encoded anew takes up to 35 ms
     // for each second of a stream, so ten that come at once fit.
     void ReadNow();
+    static constexpr int kMaxWaitMs = 600;
+    static constexpr int kMinWaitMs = 20;
     static constexpr int kMaxBacklogMs = 400;
 
     // For the data delegate, ahead of each message that it finds: false when the connection is

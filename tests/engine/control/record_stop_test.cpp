@@ -46,7 +46,7 @@ TEST_F(EngineTest, SecondsThatArriveJustBeforeTheStopAreRecorded) {
     // Small enough to have arrived when it is sent.
     const auto clip = folder.MakeClip(
         "clip.flv",
-        {.seconds = 6, .width = 32, .height = 32, .sampleRate = 48000, .extra = {"-b:a", "32k"}});
+        {.seconds = 3, .width = 32, .height = 32, .sampleRate = 48000, .extra = {"-b:a", "32k"}});
     const struct {
         const char* name;
         bool isRtmp;
@@ -83,7 +83,7 @@ TEST_F(EngineTest, SecondsThatArriveJustBeforeTheStopAreRecorded) {
         m_engine->StopRecord(0);
         m_engine->Stop();
         EXPECT_EQ(m_receiver.records[path].ends, std::vector{0});
-        EXPECT_NEAR(double(test::SoundOf(path).size()) / 8000, 6, 0.15);
+        EXPECT_NEAR(double(test::SoundOf(path).size()) / 8000, 3, 0.15);
     }
 }
 

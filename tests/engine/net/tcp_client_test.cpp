@@ -188,7 +188,8 @@ TEST_F(TcpClientTest, ReadsInBatchesWhenItMay) {
     client.ReadNow();  // nothing to wait for
 }
 
-// A delegate may end in code of the application, which waits for whoever waits here.
+// A delegate may end in code of the application, which waits for whoever waits here. And twelve
+// records are stopped one after the other.
 TEST_F(TcpClientTest, ReadingNowDoesNotWaitForEver) {
     std::promise<void> inside, release;
     onData = [&](const std::string& data) {
@@ -200,8 +201,10 @@ TEST_F(TcpClientTest, ReadingNowDoesNotWaitForEver) {
     const int peer = Connect();
     EXPECT_EQ(send(peer, "ab", 2, 0), 2);
     inside.get_future().wait();
-    auto reading = std::async(std::launch::async, [this] { client.ReadNow(); });
-    EXPECT_EQ(reading.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    auto reading = std::async(std::launch::async, [this] {
+        for (int i = 0; i < 12; ++i) client.ReadNow();
+    });
+    EXPECT_EQ(reading.wait_for(std::chrono::seconds(5)), std::future_status::ready);
     release.set_value();
     close(peer);
 }
@@ -242,7 +245,7 @@ TEST_F(TcpClientTest, NobodyWaitsForAllThatABusyPeerSent) {
     close(peer);
 }
 
-// Or twelve of them, stopped one after the other, would take seconds.
+// It would use up the time that the stops of honest ones need.
 TEST_F(TcpClientTest, APeerThatIsBusyTimeAndAgainIsNotWaitedFor) {
     const std::string burst(CTcpClient::kMaxBacklogMs * 3 / 4, 'b');
     std::atomic<size_t> handled = 0;
