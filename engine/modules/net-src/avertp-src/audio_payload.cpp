@@ -63,9 +63,14 @@ std::vector<uint8_t> UsualAacConfig(const Layout& layout) {
 
 }  // namespace
 
+void CAudioPayload::RepeatFormat() {
+    m_isFormatCurrent = false;
+    m_repeatsFormat = true;
+}
+
 void CAudioPayload::Reset() {
     m_header.reset();
-    m_repeatsFormat = true;
+    RepeatFormat();
 }
 
 void CAudioPayload::OnPacket(std::span<uint8_t> packet, int64_t timeMs) {

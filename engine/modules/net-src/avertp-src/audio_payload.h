@@ -17,6 +17,8 @@ class CAudioPayload {
 public:
     void SetOutputPin(const ModulePin& pin) { m_pin = pin; }
     // The next frame is preceded by its format.
+    void RepeatFormat();
+    // The same for another stream: the codec's configuration is forgotten.
     void Reset();
 
     // At least kMediaHeaderSize bytes; `timeMs` is the header's time without its wrap. Frames

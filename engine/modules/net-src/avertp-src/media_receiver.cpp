@@ -71,7 +71,7 @@ void CMediaReceiver::SetAudioActive(bool active) {
     m_audio.active = active;
     m_audio.fec.Reset();
     m_audio.observer.Reset();
-    m_audio.payload.Reset();
+    m_audio.payload.RepeatFormat();
 }
 
 void CMediaReceiver::OnPacket(std::span<uint8_t> packet, uint32_t now, uint32_t arrival) {

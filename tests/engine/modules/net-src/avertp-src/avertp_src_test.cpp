@@ -313,6 +313,7 @@ TEST_F(TransportSource, AudioLeavesInFramesBehindItsFormat) {
 
 TEST_F(TransportSource, SoundComesBackHoweverOftenItIsSwitched) {
     Play();
+    DeliverAudio({0x40, 2, 0x13, 0x90, 0, 1, 1});  // not the usual one, and not in every packet
     for (int i = 0; i < 50; ++i) {
         for (const bool active : {false, true}) {
             m_source->ActivateStream(CNetSource::kAudio, active, -1);
@@ -320,7 +321,7 @@ TEST_F(TransportSource, SoundComesBackHoweverOftenItIsSwitched) {
         }
         Events();
         // Configurations that no frame follows are no reason to tell the format again.
-        DeliverAudio({0, 1, 1, 0x40, 2, 0x13, 0x90, 0x40, 2, 0x12, 0x10, 0, 1, 1});
+        DeliverAudio({0, 1, 1, 0x40, 2, 0x12, 0x10, 0x40, 2, 0x13, 0x90, 0, 1, 1});
         ASSERT_THAT(Events(),
                     ElementsAre("audio format 1003", StartsWith("audio 7"), StartsWith("audio 8")))
             << i;
