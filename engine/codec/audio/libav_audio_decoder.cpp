@@ -9,6 +9,12 @@ extern "C" {
 #include <cstring>
 
 namespace AVE {
+namespace {
+
+// More than the room for a packet's PCM holds of the shortest frames, which is 30.
+constexpr int kMaxFramesInPacket = 40;
+
+}  // namespace
 
 void LibavAudioDecoder::FreeContext(AVCodecContext** context) {
     avcodec_free_context(context);
@@ -32,6 +38,8 @@ bool LibavAudioDecoder::Open(Codec codec, std::span<const uint8_t> config) {
     if (!context) return false;
 
     context->thread_count = 1;
+    context->opaque = this;
+    context->get_buffer2 = &LibavAudioDecoder::AllocFrame;
     // Errors are returned to the caller, who logs them; libavcodec would write to stderr as well.
     context->log_level_offset = AV_LOG_TRACE;
     if (!config.empty()) {
@@ -46,6 +54,14 @@ bool LibavAudioDecoder::Open(Codec codec, std::span<const uint8_t> config) {
     return true;
 }
 
+// A packet may hold an empty frame in each of its bytes, and libavcodec goes through all of them in
+// one call. Without memory for the next it gives the packet up.
+int LibavAudioDecoder::AllocFrame(AVCodecContext* context, AVFrame* frame, int flags) {
+    if (static_cast<LibavAudioDecoder*>(context->opaque)->m_framesLeft-- <= 0)
+        return AVERROR_INVALIDDATA;
+    return avcodec_default_get_buffer2(context, frame, flags);
+}
+
 void LibavAudioDecoder::Flush() {
     if (m_context) avcodec_flush_buffers(m_context.get());
 }
@@ -55,6 +71,7 @@ int LibavAudioDecoder::Decode(const uint8_t* packet, int size, int16_t* pcm, int
     *out = {};
     // An empty packet would end the stream for libavcodec.
     if (!m_context || !packet || size <= 0) return -1;
+    m_framesLeft = kMaxFramesInPacket;
     AVPacket* input = av_packet_alloc();
     int result = input ? av_new_packet(input, size) : AVERROR(ENOMEM);
     if (result == 0) {
@@ -66,6 +83,7 @@ int LibavAudioDecoder::Decode(const uint8_t* packet, int size, int16_t* pcm, int
     // Take out every frame, also after a failure: one left inside would block the next packet.
     while (avcodec_receive_frame(m_context.get(), m_frame.get()) == 0) {
         if (result == 0) result = Append(pcm, capacity, out);
+        if (result != 0) m_framesLeft = 0;
         av_frame_unref(m_frame.get());
     }
     return result == 0 && out->bytes == 0 ? -1 : result;

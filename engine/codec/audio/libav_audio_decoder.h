@@ -42,6 +42,7 @@ private:
     static void FreeFrame(AVFrame** frame);
     static void FreeConverter(SwrContext** converter);
 
+    static int AllocFrame(AVCodecContext* context, AVFrame* frame, int flags);
     // Adds the decoded frame's PCM behind what `out` already counts.
     int Append(int16_t* pcm, int capacity, AudioPcmInfo* out);
     bool PrepareConverter(int channels);
@@ -49,6 +50,7 @@ private:
     std::unique_ptr<AVCodecContext, Deleter<FreeContext>> m_context;
     std::unique_ptr<AVFrame, Deleter<FreeFrame>> m_frame;
     std::unique_ptr<SwrContext, Deleter<FreeConverter>> m_converter;
+    int m_framesLeft = 0;  // of the packet at hand
     int m_inChannels = 0;
     int m_inFormat = -1;
     int m_rate = 0;

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <ctime>
 #include <numbers>
 
 #include "engine/codec/audio/audio_decoder.h"
@@ -269,6 +270,24 @@ TEST(AudioDecoders, RefuseWhatOnlyStandsInForTheirCodec) {
             EXPECT_NE(decoder->Conceal(pcm.data(), &bytes, &info), 0);
         }
     }
+}
+
+// The mix's clock waits while a packet is decoded.
+TEST(AacDecoder, GivesUpAPacketOfCountlessFrames) {
+    const uint8_t config[] = {0x12, 0x68};  // 24 channels
+    const auto decoder = CAudioDecoder::Create(CAudioDecoder::kAac, 0, 0);
+    ASSERT_EQ(decoder->SetConfig(config, 2), 0);
+    const std::vector<uint8_t> emptyFrames(8000, 0xE0);
+    std::vector<int16_t> pcm(CAudioDecoder::kMaxFrameBytes / 2);
+    const auto cpuTime = [&](int frames, int packets) {
+        const auto begin = std::clock();
+        for (int i = 0; i < packets; ++i) {
+            int bytes = CAudioDecoder::kMaxFrameBytes;
+            EXPECT_NE(decoder->Decode(emptyFrames.data(), frames, pcm.data(), &bytes, nullptr), 0);
+        }
+        return std::clock() - begin;
+    };
+    EXPECT_LT(cpuTime(8000, 20), cpuTime(8, 20000) / 10) << "as many frames in all";
 }
 
 TEST(AacDecoder, MixesDownWhatWasAnnouncedAsMono) {
