@@ -10,10 +10,6 @@ namespace AVE {
 
 class CBitrateCounter;
 
-// Sources leave out longer frames of encoded sound. It is what an ADTS header can tell, and above
-// all that encoders make: AAC has at most 768 bytes a channel.
-inline constexpr int kMaxSoundFrame = 8191;
-
 enum class SourceType : int32_t { kNone = -1, kRtmp = 1, kTransport = 2, kExternal = 4 };
 
 // What a source tells the engine about its play. Called on the source's network thread; texts and

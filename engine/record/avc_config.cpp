@@ -43,8 +43,8 @@ bool CAvcConfig::Update(std::span<const uint8_t> frame) {
     ParamSets sps, pps;
     for (std::span<const uint8_t> nalu : NalUnits(frame)) {
         const int type = H264NaluType(nalu);
-        if (type == 7 && !Add(sps, nalu, kMinSps, kMaxSps)) return false;
-        if (type == 8 && !Add(pps, nalu, 1, kMaxPps)) return false;
+        if (type == kH264NaluSps && !Add(sps, nalu, kMinSps, kMaxSps)) return false;
+        if (type == kH264NaluPps && !Add(pps, nalu, 1, kMaxPps)) return false;
     }
     if (sps.empty() || pps.empty() || (sps == m_sps && pps == m_pps)) return false;
     m_sps = std::move(sps);

@@ -10,7 +10,7 @@
 namespace AVE {
 namespace {
 
-constexpr int kVps = 32, kSps = 33, kPps = 34, kPrefixSei = 39, kSuffixSei = 40;
+constexpr int kPrefixSei = 39, kSuffixSei = 40;
 constexpr size_t kMaxUnit = 0xFFFF;
 
 struct HvccFields {
@@ -268,7 +268,7 @@ std::vector<uint8_t> Serialize(HvccFields f, const std::vector<UnitArray>& array
     put(uint64_t((f.temporalLayers & 7) << 3 | f.temporalIdNested << 2 | 3), 1);
     put(arrays.size(), 1);
     for (const UnitArray& array : arrays) {
-        const bool isParamSet = array.type <= kPps;
+        const bool isParamSet = array.type <= kH265NaluPps;
         put(uint64_t((complete && isParamSet) << 7 | array.type), 1);
         put(array.units.size(), 2);
         for (std::span<const uint8_t> unit : array.units) {
@@ -293,16 +293,18 @@ bool BuildHvcc(std::span<const uint8_t> frame, bool complete, std::vector<uint8_
     std::vector<UnitArray> arrays;
     for (std::span<const uint8_t> unit : NalUnits(frame)) {
         const int type = H265NaluType(unit);
-        if ((type < kVps || type > kPps) && type != kPrefixSei && type != kSuffixSei) continue;
+        if ((type < kH265NaluVps || type > kH265NaluPps) && type != kPrefixSei &&
+            type != kSuffixSei)
+            continue;
         if (unit.size() > kMaxUnit) return false;
 
         Reader in(unit);
         const bool forbidden = in.Flag();
         in.Skip(15);
         if (forbidden || !in.Ok()) return false;
-        if (type == kVps && !ParseVps(in, &fields)) return false;
-        if (type == kSps && !ParseSps(in, &fields)) return false;
-        if (type == kPps && !ParsePps(in, &fields)) return false;
+        if (type == kH265NaluVps && !ParseVps(in, &fields)) return false;
+        if (type == kH265NaluSps && !ParseSps(in, &fields)) return false;
+        if (type == kH265NaluPps && !ParsePps(in, &fields)) return false;
 
         auto array = std::ranges::find(arrays, type, &UnitArray::type);
         if (array == arrays.end()) array = arrays.insert(array, UnitArray{type, {}});
@@ -312,7 +314,8 @@ bool BuildHvcc(std::span<const uint8_t> frame, bool complete, std::vector<uint8_
         const size_t count = CountOf(arrays, type);
         return count >= 1 && count <= max;
     };
-    if (!within(kVps, 16) || !within(kSps, 16) || !within(kPps, 64)) return false;
+    if (!within(kH265NaluVps, 16) || !within(kH265NaluSps, 16) || !within(kH265NaluPps, 64))
+        return false;
     *record = Serialize(fields, arrays, complete);
     return true;
 }
@@ -331,9 +334,9 @@ CHevcConfig::Result CHevcConfig::Update(std::span<const uint8_t> frame) {
     std::span<const uint8_t> vps, sps, pps;
     for (std::span<const uint8_t> unit : NalUnits(frame)) {
         const int type = H265NaluType(unit);
-        if (type == kVps) vps = unit;
-        if (type == kSps) sps = unit;
-        if (type == kPps) pps = unit;
+        if (type == kH265NaluVps) vps = unit;
+        if (type == kH265NaluSps) sps = unit;
+        if (type == kH265NaluPps) pps = unit;
     }
     if (vps.empty() || sps.empty() || pps.empty()) return Result::Incomplete;
 

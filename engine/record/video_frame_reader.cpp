@@ -7,12 +7,7 @@ namespace AVE {
 namespace {
 
 constexpr int kH264Slice = 1;
-constexpr int kH264Sps = 7;
-constexpr int kH264Pps = 8;
 constexpr int kH264LastStandardType = 23;
-constexpr int kH265Vps = 32;
-constexpr int kH265Sps = 33;
-constexpr int kH265Pps = 34;
 
 bool IsH265(int codec) {
     return codec == kCodecH265 || codec == kCodecH265Length;
@@ -42,7 +37,7 @@ bool CVideoFrameReader::ReadH264(std::span<const uint8_t> frame,
 
         const std::span unit(nalu.data, size_t(nalu.size));
         if (nalu.nal_unit_type == kH264Slice && nalu.size <= 1) return false;
-        if (nalu.nal_unit_type == kH264Sps && !ReadH264Sps()) return false;
+        if (nalu.nal_unit_type == kH264NaluSps && !ReadH264Sps()) return false;
         if ((nalu.nal_unit_type == kH264NaluSei || nalu.nal_unit_type > kH264LastStandardType) &&
             m_sideInfo.ParseSei(unit, &m_message) && onSideInfo)
             onSideInfo(m_message);
@@ -72,7 +67,7 @@ bool CVideoFrameReader::ReadH265(std::span<const uint8_t> frame,
             return false;
         }
         const std::span unit(nalu.data, size_t(nalu.size));
-        if (nalu.nal_unit_type == kH265Sps && !ReadH265Sps()) return false;
+        if (nalu.nal_unit_type == kH265NaluSps && !ReadH265Sps()) return false;
         if (nalu.nal_unit_type == kH265NaluPrefixSei &&
             m_sideInfo.ParseSeiFiltered(unit, true, &m_message) && onSideInfo)
             onSideInfo(m_message);
@@ -113,13 +108,13 @@ bool CVideoFrameReader::HasParamSets(int codec, std::span<const uint8_t> frame) 
         if (unit.empty()) continue;
         const int type = IsH265(codec) ? H265NaluType(unit) : H264NaluType(unit);
         if (IsH265(codec)) {
-            vps |= type == kH265Vps;
-            sps |= type == kH265Sps;
-            pps |= type == kH265Pps;
-            if (type < kH265Vps) return false;  // the picture: the sets stand before it
+            vps |= type == kH265NaluVps;
+            sps |= type == kH265NaluSps;
+            pps |= type == kH265NaluPps;
+            if (type < kH265NaluVps) return false;  // the picture: the sets stand before it
         } else {
-            sps |= type == kH264Sps;
-            pps |= type == kH264Pps;
+            sps |= type == kH264NaluSps;
+            pps |= type == kH264NaluPps;
             if (type >= kH264Slice && type <= 5) return false;
         }
     }

@@ -32,9 +32,9 @@ bool HasH264ParamSets(std::span<const uint8_t> frame) {
     bool sps = false, pps = false;
     for (std::span<const uint8_t> nalu : NalUnits(frame)) {
         const int type = H264NaluType(nalu);
-        if (type != 7 && type != 8 && sps && pps) return true;
-        sps |= type == 7;
-        pps |= type == 8;
+        if (type != kH264NaluSps && type != kH264NaluPps && sps && pps) return true;
+        sps |= type == kH264NaluSps;
+        pps |= type == kH264NaluPps;
     }
     if (sps && pps) Log("[WARNING] Muxer -- idr frame sps pps at end\n");
     return false;

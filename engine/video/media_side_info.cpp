@@ -168,7 +168,7 @@ int GetH264ParamSetsLength(const uint8_t* frame, int length) {
     int sets = 0;
     for (const auto nalu : NalUnits(frame, size_t(std::max(length, 0)))) {
         const int type = H264NaluType(nalu);
-        if (type != 7 && type != 8) break;
+        if (type != kH264NaluSps && type != kH264NaluPps) break;
         sets += 4 + int(nalu.size());
     }
     return sets;
@@ -178,7 +178,7 @@ int GetH265ParamSetsLength(const uint8_t* frame, int length) {
     int sets = 0;
     for (const auto nalu : NalUnits(frame, size_t(std::max(length, 0)))) {
         const int type = H265NaluType(nalu);
-        if (type < 32 || type > 34) break;
+        if (type < kH265NaluVps || type > kH265NaluPps) break;
         sets += 4 + int(nalu.size());
     }
     return sets;

@@ -73,6 +73,13 @@ private:
 using NalUnits = BasicNalUnits<const uint8_t>;
 using WritableNalUnits = BasicNalUnits<uint8_t>;
 
+// The parameter sets among their types.
+inline constexpr int kH264NaluSps = 7;
+inline constexpr int kH264NaluPps = 8;
+inline constexpr int kH265NaluVps = 32;
+inline constexpr int kH265NaluSps = 33;
+inline constexpr int kH265NaluPps = 34;
+
 inline int H264NaluType(std::span<const uint8_t> nalu) {
     return nalu[0] & 0x1F;
 }

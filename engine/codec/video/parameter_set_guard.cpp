@@ -12,10 +12,6 @@
 namespace AVE {
 namespace {
 
-constexpr int kH264Sps = 7;
-constexpr int kH264Pps = 8;
-constexpr int kH265Vps = 32;
-constexpr int kH265Sps = 33;
 constexpr int64_t kMaxSide = 1 << 16;
 
 bool IsRefusedSize(int64_t width, int64_t height) {
@@ -47,20 +43,20 @@ bool IsH265SpsRefused(std::span<const uint8_t> nalu) {
 
 bool ParameterSetGuard::IsRefused(std::span<const uint8_t> nalu, bool h265) {
     if (!h265) {
-        if (H264NaluType(nalu) == kH264Sps) return IsH264SpsRefused(nalu);
-        return H264NaluType(nalu) == kH264Pps && IsH264PpsRefused(nalu);
+        if (H264NaluType(nalu) == kH264NaluSps) return IsH264SpsRefused(nalu);
+        return H264NaluType(nalu) == kH264NaluPps && IsH264PpsRefused(nalu);
     }
     const bool isOfOtherLayer = nalu.size() > 1 && ((nalu[0] & 1) || nalu[1] >> 3);
     if (isOfOtherLayer) return false;  // the decoder leaves them out
-    if (H265NaluType(nalu) == kH265Sps) return IsH265SpsRefused(nalu);
-    return H265NaluType(nalu) == kH265Vps && !H265HrdReader(nalu).IsVpsSound();
+    if (H265NaluType(nalu) == kH265NaluSps) return IsH265SpsRefused(nalu);
+    return H265NaluType(nalu) == kH265NaluVps && !H265HrdReader(nalu).IsVpsSound();
 }
 
 bool ParameterSetGuard::NeedsNewDecoder(std::span<const uint8_t> frame) const {
     if (!m_has444) return false;
     CStartCodeUnits units(frame);
     for (std::span<const uint8_t> nalu; units.Next(&nalu);) {
-        if (nalu.empty() || H264NaluType(nalu) != kH264Sps) continue;
+        if (nalu.empty() || H264NaluType(nalu) != kH264NaluSps) continue;
         const auto sps = ReadSps<H264Sps, H264Parser, H264Nalu>(nalu);
         return sps && sps->chroma_format_idc != 3;
     }

@@ -4,9 +4,9 @@
 #include <iterator>
 #include <utility>
 
+#include "engine/framework/frame_limit.h"
 #include "engine/framework/log.h"
 #include "engine/framework/media_frame.h"
-#include "engine/framework/net_source.h"
 #include "engine/net/byte_order.h"
 
 namespace AVE {

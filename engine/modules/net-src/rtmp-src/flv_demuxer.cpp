@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "base/system.h"
+#include "engine/framework/frame_limit.h"
 #include "engine/framework/log.h"
 #include "engine/framework/media_frame.h"
 #include "engine/framework/tick_ms.h"

@@ -43,8 +43,9 @@ bool TakeUnits(std::span<const uint8_t>& in, int count, std::vector<uint8_t>& ou
 
 bool IsParameterSet(std::span<const uint8_t> unit, bool h265) {
     if (unit.empty()) return false;
-    if (h265) return H265NaluType(unit) >= 32 && H265NaluType(unit) <= 34;  // VPS, SPS, PPS
-    return H264NaluType(unit) == 7 || H264NaluType(unit) == 8;
+    const int type = h265 ? H265NaluType(unit) : H264NaluType(unit);
+    if (h265) return type == kH265NaluVps || type == kH265NaluSps || type == kH265NaluPps;
+    return type == kH264NaluSps || type == kH264NaluPps;
 }
 
 // False, with `units` empty: the parameter sets among them are too long.

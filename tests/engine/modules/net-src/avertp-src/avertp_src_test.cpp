@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "engine/framework/frame_limit.h"
 #include "fake_connection.h"
 
 namespace AVE {

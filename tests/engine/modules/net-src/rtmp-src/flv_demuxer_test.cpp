@@ -5,6 +5,7 @@
 #include <atomic>
 
 #include "engine/codec/audio/aac_config.h"
+#include "engine/framework/frame_limit.h"
 #include "engine/framework/log.h"
 #include "engine/modules/net-src/rtmp-src/frame_sink.h"
 #include "engine/modules/net-src/rtmp-src/parameter_sets.h"
