@@ -10,6 +10,7 @@ namespace {
 
 constexpr int kBitrate = 80000;
 constexpr int kMaxWaiting = 1024;
+constexpr int64_t kLongPauseMs = 9500;  // with what is held back, less than ten seconds
 
 }  // namespace
 
@@ -19,7 +20,7 @@ void CAudioTranscoder::SetTarget(int codec) {
 }
 
 void CAudioTranscoder::Finish() {
-    if (m_encoder) m_encoder->Finish();
+    if (m_encoder && !IsPause()) m_encoder->Finish();
     Close();
 }
 
@@ -29,7 +30,19 @@ void CAudioTranscoder::Close() {
     m_waiting.clear();
 }
 
+bool CAudioTranscoder::IsPause() const {
+    return m_clock() - m_lastMs > kLongPauseMs;
+}
+
 int CAudioTranscoder::Transcode(const MediaFrame& frame) {
+    // Behind a stall the stream goes on where it was.
+    const int64_t step = frame.dts - m_lastDts;
+    if (m_encoder && IsPause() && (step < 0 || step > kLongPauseMs * kMs)) {
+        m_encoder->ResetInput();
+        m_waiting.clear();
+    }
+    m_lastMs = m_clock();
+    m_lastDts = frame.dts;
     if (!PrepareDecoder(frame.format)) return -1;
     m_decoded.resize(CAudioDecoder::kMaxFrameBytes / sizeof(int16_t));
     int bytes = CAudioDecoder::kMaxFrameBytes;

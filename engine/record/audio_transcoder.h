@@ -2,8 +2,10 @@
 
 #include <cstdint>
 #include <memory>
+#include <utility>
 #include <vector>
 
+#include "base/system.h"
 #include "engine/audio/pcm_utils.h"
 #include "engine/codec/audio/audio_decoder.h"
 #include "engine/codec/audio/audio_encoder.h"
@@ -11,8 +13,16 @@
 namespace AVE {
 
 // Brings audio into a record's codec: decodes it, and encodes it again.
+//
+// What the encoder holds back comes out with the next sound, and has its own time. After a pause of
+// ten seconds and more the record would see that pause pass in no time, and take it for a jump of
+// the stream. So the last tenth of a second before such a pause is left out.
 class CAudioTranscoder {
 public:
+    // The clock is monotonic, in ms.
+    explicit CAudioTranscoder(MemberDelegate<int64_t()> clock = vumo_steady_ms)
+        : m_clock(std::move(clock)) {}
+
     // 0: answered with the encoder, rate and channels that the record already uses.
     using FormatQuery = MemberDelegate<int(int* encoderId, int* sampleRate, int* channels)>;
 
@@ -35,6 +45,8 @@ private:
         int sampleRate = 0;
         int channels = 0;
     };
+    // Nothing has come for long, so that the stream may have paused.
+    bool IsPause() const;
     bool PrepareDecoder(const MediaFormat& format);
     bool PrepareEncoder(int channels);
     Encoding ChooseEncoding(int channels) const;
@@ -45,6 +57,9 @@ private:
     // The 1st, 101st, 201st ... failure: a stream may fail with every frame for months.
     bool ShouldLogFailure() { return m_failures++ % 100 == 0; }
 
+    const MemberDelegate<int64_t()> m_clock;
+    int64_t m_lastMs = 0;   // when the newest frame came,
+    int64_t m_lastDts = 0;  // and its time
     int m_target = kCodecAac;
     uint32_t m_failures = 0;
     std::unique_ptr<CAudioDecoder> m_decoder;
