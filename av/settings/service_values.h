@@ -1,6 +1,5 @@
 // Everything that belongs to the vendor's service rather than to this library: host names, keys and
-// markers. The built-in values are placeholders; a deployment gives its own, either by linking
-// another service_values.cpp or by calling SetServiceValues() before the SDK is initialised.
+// markers. The values are placeholders: a deployment puts its own into service_values.cpp.
 #pragma once
 
 #include <cstdint>
@@ -54,7 +53,8 @@ struct ServiceValues {
 // Any thread. The reference stays valid for the life of the process.
 const ServiceValues& GetServiceValues();
 
-// Before CreateAVApiImpl(), or while no SDK thread runs.
+// For tests, which link the layers themselves: the library doesn't export it. Before
+// CreateAVApiImpl(), or while no SDK thread runs.
 void SetServiceValues(const ServiceValues& values);
 
 }  // namespace VUMO::AV

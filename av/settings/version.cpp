@@ -6,7 +6,7 @@ const char* GetOSName() {
     return "Linux";
 }
 const char* GetSDKBuildTag() {
-    return "220208_054128_playrecord-1-g" TIVORA_REVISION "_video_bn1_1";
+    return "220208_054128_tivora-1-g" TIVORA_REVISION "_video_bn1_1";
 }
 uint32_t GetSDKBuildTime() {
     return 1644298888;

@@ -46,7 +46,8 @@ TIVORA_API bool InitSDK(unsigned int appID);
 // him. Here such a logout gets up to 2 s to be sent; inside a callback there is no time for it.
 TIVORA_API bool UnInitSDK();
 // For the next login. False, and the former user stays, for a user ID with a blank or of more than
-// 63 bytes, or a name of more than 255. Without a user, LoginRoom makes one up.
+// 63 bytes, or a name of more than 255. True for an empty ID or name, but LoginRoom then makes up a
+// user, as it does without any.
 TIVORA_API bool SetUser(const char* userID, const char* userName);
 TIVORA_API const char* GetUserID();  // null: none yet. Valid until the thread asks again.
 
@@ -136,9 +137,9 @@ TIVORA_API void SetMuxerOutType(MuxerOutType type);  // for records started afte
 // names the streams that are in it. ---
 
 // Streams are decoded for it, up to 4096x2304 and 4 MB a picture. 4096x2160 in 4:2:0 of 8 or 10
-// bits fits with the 5 reference pictures of its usual levels, and takes some 300 MB of memory. 4K
-// with many more of them, or with more than 3 in 4:2:2 of 10 bits, or in 4:4:4 of 10 bits, may lose
-// pictures: the log tells of it. Single records decode no pictures, and take all of these.
+// bits fits with the 5 reference pictures of its usual levels, and takes 310 to 400 MB of memory.
+// 4K with many more of them, or with more than 3 in 4:2:2 of 10 bits, or in 4:4:4 of 10 bits, may
+// lose pictures: the log tells of it. Single records decode no pictures, and take all of these.
 
 // Usually streams are recorded either singly or mixed: a mixed record ends the others, and refuses
 // new ones with kRecordMixRuns while it runs. On: both kinds run side by side. The single ones need
