@@ -27,8 +27,10 @@ TEST(EcdsaSigner, KeysSignVerifyAndGoTheirWay) {
     filled.resize(16);
     filled.push_back(9);
     EXPECT_TRUE(peer.Verify(filled, *signature));
-    for (const size_t size : {0, 1, 16, 17, 32})
+    for (const size_t size : {0, 1, 16, 17})
         EXPECT_FALSE(peer.Verify(message, std::span(*signature).first(size))) << size;
+    // At the end of s too, so that its last byte is needed unless it is 0.
+    EXPECT_EQ(peer.Verify(message, std::span(*signature).first(32)), signature->back() == 0);
     std::fill(signature->begin() + 17, signature->end(), 0);
     EXPECT_FALSE(peer.Verify(message, *signature)) << "s is 0";
 
