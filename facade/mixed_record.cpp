@@ -201,7 +201,7 @@ void MixedRecord::DoStart(const AV::MixStreamRecordConfig& config) {
     av.Mix().SetOutput(config.output, config.watermark);
     av.StartEngine(m_allowsSingle ? AVE::EngineMode::MixAndSingle : AVE::EngineMode::MixAndRecord);
     m_running = config;
-    m_reported.clear();
+    m_reported.emplace();
     PlaceInputs("StartRecordMixStream", config.inputs);
     AV::StartRecord(path, AVE::kMixedChannel, config.muxerStreamType, config.fragmentSeconds, false,
                     config.attachMp3, config.record);
@@ -345,6 +345,7 @@ void MixedRecord::OnPlayEnding(PlayState& play, int error) {
         return !input.isExternal && input.channel == play.channel;
     });
     Mixer().SetInputs(m_running->inputs);
+    if (error) m_reported.reset();
     ReportStreams();
 }
 

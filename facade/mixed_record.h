@@ -64,7 +64,8 @@ private:
     std::optional<AV::MixStreamRecordConfig> m_running;  // its inputs are those with a channel
     bool m_allowsSingle = false;                         // single streams can be recorded beside it
     std::vector<std::string> m_ending;  // paths of stopped ones, their ends not reported yet
-    std::vector<std::string> m_reported;
+    // What the application was told last. None: an input has failed since, which is news itself.
+    std::optional<std::vector<std::string>> m_reported;
 };
 
 }  // namespace VUMO::TIVORA

@@ -149,7 +149,8 @@ TIVORA_API void EnableSingleAndMixRecordMode(bool enable);
 // Containers: flv, mp4, m3u8, ts, mp3, aac.
 TIVORA_API bool StartRecordMixStream(VumoMixStreamRecordConfig* config);
 // All inputs that there are from now on: new ones are played, the others leave the record. What is
-// beyond GetMaxRecordCount() streams stays out, here as at the start.
+// beyond GetMaxRecordCount() streams stays out, here as at the start. An input whose play has
+// failed is out too, also with "play_loop_retry": this call brings it in again.
 TIVORA_API bool UpdateInputStreamConfig(VumoStreamConfig* inputs, int count);
 TIVORA_API bool UpdateImageWaterMarkConfig(VumoImageWaterMarkConfig* config);  // null: none
 TIVORA_API bool StopRecordMixStream();  // and all plays and other records

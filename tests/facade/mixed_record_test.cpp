@@ -192,6 +192,26 @@ TEST_F(MixRoom, InputsComeMoveAndGoBesideASingleRecord) {
     EXPECT_EQ(HeardIn(single, 2, 1), "blue ");
 }
 
+// The service can't list the streams for a while, or doesn't know one.
+TEST_F(MixRoom, AnInputThatNeverBeganIsToldToBeOutAndComesBackOnRequest) {
+    app.EnterRoom();
+    app.service.live.SetCode(1);
+    ASSERT_TRUE(StartMix(Path("mix.flv"), {Input("red", 0), Input("green", 320)}));
+    EXPECT_TRUE(app.WaitFor("mixed "));
+
+    app.service.live.SetCode(0);
+    VumoStreamConfig inputs[] = {Input("red", 0), Input("green", 320), Input("nobody", 0)};
+    UpdateInputStreamConfig(inputs, 3);
+    EXPECT_TRUE(app.WaitFor("mixed green+red"));
+    UpdateInputStreamConfig(inputs, 3);
+    EXPECT_TRUE(app.WaitFor("mixed green+red", 2));
+
+    UpdateInputStreamConfig(inputs, 2);
+    StopRecordMixStream();
+    EXPECT_TRUE(app.WaitFor("end mix " + Path("mix.flv") + " 0"));
+    EXPECT_EQ(app.LinesOf("mixed").size(), 3u) << "nor is anything told while others begin";
+}
+
 TEST_F(MixRoom, TheNextRecordShowsNothingOfTheFormer) {
     app.EnterRoom();
     const std::string white = Path("white.ppm");
