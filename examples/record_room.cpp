@@ -127,6 +127,7 @@ public:
                 Record(id);
                 stream.isRecorded = true;
                 stream.begin = now;
+                m_hasNewInputs = true;  // a play that failed is out of the mix too
             } else if (!stream.isInRoom && stream.isRecorded) {
                 TIVORA::StopRecordSingleStream(id.c_str());
                 stream.time = Clock::time_point::max();  // until its end
