@@ -4,16 +4,26 @@
 #include <openssl/pem.h>
 #include <openssl/x509v3.h>
 
+#include <limits>
+
 #include "av/dispatch/config_source.h"
+#include "av/net/http_center.h"
 #include "av/settings/av_callback_center.h"
 #include "av/settings/av_context.h"
 #include "av/settings/av_setting.h"
 #include "base/log.h"
+#include "base/system.h"
 
 namespace VUMO::AV {
 namespace {
 
 constexpr char kTag[] = "VumoDNS";
+
+constexpr int64_t kNever = std::numeric_limits<int64_t>::max();
+
+// The service has no bundle. Or a gateway says so in place of a server that is away.
+constexpr int kNotFound = BASE::kHttpStatusError | 404;
+constexpr int64_t kNotFoundRetryMs = 3600000;
 
 std::string CertUrl(bool) {
     const Setting& setting = GetSetting();
@@ -53,12 +63,15 @@ void CertData::Keep(const std::string& pem) {
 // Nothing has been kept at this moment, so the built-in roots vouch for the answer.
 void CertData::Fetch(const std::weak_ptr<char>& owner) {
     TV_LOG(ESYSLOG_NOTICE, "[CVumoDNS::FetchCertData] enter");
-    const auto done = [this](int, const std::string& text) {
+    m_nextFetchMs = kNever;
+    const auto done = [this](int error, const std::string& text) {
+        m_nextFetchMs = vumo_steady_ms() + (error == kNotFound ? kNotFoundRetryMs : retryMs);
         if (text.empty()) return;
         if (!IsCABundle(text)) {
             TV_LOG(ESYSLOG_ERROR, "[FetchCertData RSP], not a bundle of CA certificates");
             return;
         }
+        m_nextFetchMs = kNever;
         GetCallbackCenter().OnCACertUpdated(text);
         Keep(text);
     };
@@ -73,6 +86,10 @@ void CertData::Fetch(const std::weak_ptr<char>& owner) {
                   .done = done,
                   .logUnreadable = logUnreadable,
                   .owner = owner});
+}
+
+void CertData::FetchMissing(const std::weak_ptr<char>& owner) {
+    if (vumo_steady_ms() >= m_nextFetchMs) Fetch(owner);
 }
 
 }  // namespace VUMO::AV

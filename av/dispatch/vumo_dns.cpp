@@ -110,6 +110,11 @@ BASE::HttpErrorAction CVumoDNS::HandleHttpRequestError(const std::string& url,
     Action action = Action::RetryNextLine;
     // A configuration service may have no HTTPS: that doesn't tell against its address.
     const bool isExpected = url.starts_with("https://" + GetSetting().GetFlexibleDomain() + "/");
+    // The next tries may find the roots there already.
+    if (!isExpected && error == CURLE_PEER_FAILED_VERIFICATION)
+        PostToMainTask([this] {
+            if (m_session) m_certData.FetchMissing(m_session);
+        });
     if (!isExpected && BASE::CVumoHttpCenter::IsNetworkError(int(error))) {
         // The failed address goes to the end of the list, so the same line is another address.
         m_cache.HandleHttpRequestError(GetBaseUrl(url).str(), ip, port);

@@ -58,7 +58,7 @@ public:
     LocalDNSCache& GetCache() { return m_cache; }
     InitData& GetInitData() { return m_initData; }
     RouteData& GetRouteData() { return m_routeData; }
-    const CertData& GetCertData() const { return m_certData; }
+    CertData& GetCertData() { return m_certData; }
 
 private:
     void Start();

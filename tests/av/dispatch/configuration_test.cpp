@@ -7,6 +7,7 @@
 
 #include "av/dispatch/av_world.h"
 #include "av/dispatch/cert_data.h"
+#include "av/dispatch/http_request.h"
 #include "base/log_capture.h"
 #include "service/library_secrets.h"
 #include "service/service_standin.h"
@@ -267,6 +268,69 @@ TEST_F(ConfigurationTest, TakesTrustedRootsOnlyFromAServerThatItTrustsAlready) {
         EXPECT_EQ(roots, isTrusted ? fresh.Pem() : "");
     }
     EXPECT_EQ(server.Requests("/root/cert.2018").size(), 1u);
+    BASE::RootCertLoader = nullptr;
+}
+
+// Only the bundle vouches for the service's other hosts here.
+TEST_F(ConfigurationTest, AsksAgainForTrustedRootsWhenARequestFailsForWantOfThem) {
+    const test::TestAuthority builtIn("Built in"), own("Own");
+    standin::HttpTable config, api;
+    const time_t now = time(nullptr);
+    builtIn.Issue("config.test", now - 60, now + 60, folder.Path() + "/config.pem");
+    own.Issue("api.test", now - 60, now + 60, folder.Path() + "/api.pem");
+    config.UseTls(folder.Path() + "/config.pem");
+    api.UseTls(folder.Path() + "/api.pem");
+    api.On("GET", "/", standin::Answer{});
+    ASSERT_TRUE(config.Start() && api.Start());
+    const std::string path = "/root/cert.2018";
+    const standin::Answer bundle{
+        .body = standin::EncipherForStore(
+            own.Pem(), standin::SecretsOfLibrary(AVWorld::kAppId, AVWorld::kSign))};
+
+    const struct {
+        const char* what;
+        standin::Answer atFirst;
+        bool isAway, isAskedAgain;
+    } cases[] = {{"away", {}, true, true},
+                 {"busy", {.status = 503}, false, true},
+                 {"a gateway's page", {.body = "<html>"}, false, true},
+                 {"nothing", {}, false, true},
+                 {"a service without a bundle", {.status = 404}, false, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        config.On("GET", path, c.atFirst);
+        config.Forget();
+        AVWorld world(folder.Path(), "config.test:" + std::to_string(config.Port()));
+        EXPECT_EQ(world.dns.GetCertData().retryMs, 10000u);
+        world.dns.GetCertData().retryMs = 0;
+        world.dns.GetCache().SetResolver([](auto&) { return HostAddresses{{"127.0.0.1", 2}}; });
+        BASE::RootCertLoader = [&](std::string& roots) {
+            if (!world.dns.GetCertData().Get(roots)) roots = builtIn.Pem();
+            return true;
+        };
+        const auto ask = [&] {
+            const auto error = std::make_shared<std::promise<int>>();
+            BASE::GetHttpCenter()->StartRequest(
+                [&](int, const BASE::HttpClientPtr& client) {
+                    client->ignoresLimit = true;
+                    return HttpGetSingleUrl(
+                               client, "https://api.test:" + std::to_string(api.Port()) + "/") == 0;
+                },
+                [error](int, auto, int result, int) { error->set_value(result); });
+            return error->get_future().get();
+        };
+        if (c.isAway) config.Stop();
+        world.Init();
+        world.InitResults(1);
+        EXPECT_TRUE(c.isAway || config.WaitFor(path, 1));
+        EXPECT_EQ(ask(), CURLE_PEER_FAILED_VERIFICATION);
+
+        config.On("GET", path, bundle);
+        EXPECT_TRUE(!c.isAway || config.Start(config.Port()));
+        EXPECT_EQ(Eventually([&] { return ask() == 0; },
+                             std::chrono::milliseconds(c.isAskedAgain ? 2000 : 100)),
+                  c.isAskedAgain);
+    }
     BASE::RootCertLoader = nullptr;
 }
 
