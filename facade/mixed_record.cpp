@@ -14,6 +14,9 @@ namespace {
 
 constexpr char kTag[] = "TVImpl";
 constexpr int kExternalBitrate = 600000;
+// Many applications name an input that has failed again at once. It may fail as fast, and take up
+// the few requests a minute that other streams need as well. So the same list isn't told sooner.
+constexpr unsigned kSameListAfterMs = 10000;
 
 std::string TextOrEmpty(const char* text) {
     return text ? text : "";
@@ -201,7 +204,9 @@ void MixedRecord::DoStart(const AV::MixStreamRecordConfig& config) {
     av.Mix().SetOutput(config.output, config.watermark);
     av.StartEngine(m_allowsSingle ? AVE::EngineMode::MixAndSingle : AVE::EngineMode::MixAndRecord);
     m_running = config;
-    m_reported.emplace();
+    m_reported.clear();
+    m_hasInputFailed = m_isToldLately = false;
+    KillTimer(0);
     PlaceInputs("StartRecordMixStream", config.inputs);
     AV::StartRecord(path, AVE::kMixedChannel, config.muxerStreamType, config.fragmentSeconds, false,
                     config.attachMp3, config.record);
@@ -345,7 +350,7 @@ void MixedRecord::OnPlayEnding(PlayState& play, int error) {
         return !input.isExternal && input.channel == play.channel;
     });
     Mixer().SetInputs(m_running->inputs);
-    if (error) m_reported.reset();
+    m_hasInputFailed |= error != 0;
     ReportStreams();
 }
 
@@ -365,6 +370,11 @@ void MixedRecord::OnPlayEvent(int event, const std::string& streamID) {
     if (play->IsMixed()) ReportStreams();
 }
 
+void MixedRecord::OnTimer(unsigned) {
+    m_isToldLately = false;
+    ReportStreams();
+}
+
 void MixedRecord::ReportStreams() {
     if (!m_running) return;
     int mixed = 0;
@@ -382,8 +392,12 @@ void MixedRecord::ReportStreams() {
         present.push_back(stream.streamID);
     }
     std::ranges::sort(present);
-    if (present == m_reported) return;
+    // That an input has failed is news, also when it never began.
+    if (present == m_reported && (!m_hasInputFailed || m_isToldLately)) return;
     m_reported = present;
+    m_hasInputFailed = false;
+    m_isToldLately = true;
+    SetTimer(kSameListAfterMs, 0, true);
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [VumoTivoraImpl::OnMixStreamRecordUpdate] total mix stream count:%d, mix "
            "stream count:%d, recording stream count:%d",

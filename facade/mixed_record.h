@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "av/live/mix_config.h"
+#include "base/timer.h"
 #include "facade/external_streams.h"
 #include "facade/plays.h"
 #include "facade/tivora_callback_center.h"
@@ -15,7 +16,7 @@
 
 namespace VUMO::TIVORA {
 
-class MixedRecord final : public IPlayUser {
+class MixedRecord final : public IPlayUser, private CVUMOTimer {
 public:
     MixedRecord(MainTask& main, CallbackCenter& callbacks, Plays& plays, ExternalStreams& external);
 
@@ -54,6 +55,7 @@ private:
     bool Release(const std::vector<AV::MixInputStreamConfig>& keep);
     // Tells the application which streams are in the record, once all that were asked for are.
     void ReportStreams();
+    void OnTimer(unsigned id) override;  // the last report is a while ago
 
     MainTask& m_main;
     CallbackCenter& m_callbacks;
@@ -64,8 +66,9 @@ private:
     std::optional<AV::MixStreamRecordConfig> m_running;  // its inputs are those with a channel
     bool m_allowsSingle = false;                         // single streams can be recorded beside it
     std::vector<std::string> m_ending;  // paths of stopped ones, their ends not reported yet
-    // What the application was told last. None: an input has failed since, which is news itself.
-    std::optional<std::vector<std::string>> m_reported;
+    std::vector<std::string> m_reported;
+    bool m_hasInputFailed = false;  // and the application doesn't know yet
+    bool m_isToldLately = false;
 };
 
 }  // namespace VUMO::TIVORA

@@ -23,7 +23,7 @@ constexpr int64_t kNever = std::numeric_limits<int64_t>::max();
 
 // The service has no bundle. Or a gateway says so in place of a server that is away.
 constexpr int kNotFound = BASE::kHttpStatusError | 404;
-constexpr int64_t kNotFoundRetryMs = 3600000;
+constexpr int64_t kNotFoundRetryMs = 600000;
 
 std::string CertUrl(bool) {
     const Setting& setting = GetSetting();

@@ -65,7 +65,7 @@ public:
 
     // The streams in the mixed record, once each input plays or has failed. Comes when they change,
     // and, maybe with the same ones, when the play of an input has failed: that input is out. While
-    // it is in the room, name it to UpdateInputStreamConfig again after a pause.
+    // it is in the room, name it to UpdateInputStreamConfig again.
     virtual void OnMixStreamRecordUpdate(const char** /*streamIDs*/, int /*count*/) {}
     // For files that the library named itself. One with sound or pictures alone, or its playlist,
     // was opened: both times are 0. A segment was closed, or a file of a record that has to go on

@@ -192,24 +192,23 @@ TEST_F(MixRoom, InputsComeMoveAndGoBesideASingleRecord) {
     EXPECT_EQ(HeardIn(single, 2, 1), "blue ");
 }
 
-// The service can't list the streams for a while, or doesn't know one.
+// The service can't list the streams for a while, and never knows one. Many applications name what
+// is missing again inside the callback, and each time takes one of the few requests a minute.
 TEST_F(MixRoom, AnInputThatNeverBeganIsToldToBeOutAndComesBackOnRequest) {
     app.EnterRoom();
     app.service.live.SetCode(1);
-    ASSERT_TRUE(StartMix(Path("mix.flv"), {Input("red", 0), Input("green", 320)}));
+    VumoStreamConfig inputs[] = {Input("red", 0), Input("green", 320), Input("nobody", 0)};
+    app.Inside("mixed", [&] { UpdateInputStreamConfig(inputs, 3); });
+    ASSERT_TRUE(StartMix(Path("mix.flv"), {inputs[0], inputs[1], inputs[2]}));
     EXPECT_TRUE(app.WaitFor("mixed "));
+    EXPECT_FALSE(app.WaitFor("mixed ", 2, 1s));
 
     app.service.live.SetCode(0);
-    VumoStreamConfig inputs[] = {Input("red", 0), Input("green", 320), Input("nobody", 0)};
-    UpdateInputStreamConfig(inputs, 3);
-    EXPECT_TRUE(app.WaitFor("mixed green+red"));
-    UpdateInputStreamConfig(inputs, 3);
-    EXPECT_TRUE(app.WaitFor("mixed green+red", 2));
-
-    UpdateInputStreamConfig(inputs, 2);
+    EXPECT_TRUE(app.WaitFor("mixed green+red", 1, 30s));
+    EXPECT_EQ(app.Count("mixed "), 2);
+    app.Inside("mixed", nullptr);
     StopRecordMixStream();
     EXPECT_TRUE(app.WaitFor("end mix " + Path("mix.flv") + " 0"));
-    EXPECT_EQ(app.LinesOf("mixed").size(), 3u) << "nor is anything told while others begin";
 }
 
 TEST_F(MixRoom, TheNextRecordShowsNothingOfTheFormer) {
