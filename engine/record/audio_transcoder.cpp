@@ -10,6 +10,7 @@ namespace {
 
 constexpr int kBitrate = 80000;
 constexpr int kMaxWaiting = 1024;
+constexpr int64_t kPauseMs = 1000;
 constexpr int64_t kLongPauseMs = 9500;  // with what is held back, less than ten seconds
 
 }  // namespace
@@ -20,7 +21,7 @@ void CAudioTranscoder::SetTarget(int codec) {
 }
 
 void CAudioTranscoder::Finish() {
-    if (m_encoder && !IsPause()) m_encoder->Finish();
+    if (m_encoder && m_clock() - m_lastMs <= kLongPauseMs) m_encoder->Finish();
     Close();
 }
 
@@ -30,15 +31,12 @@ void CAudioTranscoder::Close() {
     m_waiting.clear();
 }
 
-bool CAudioTranscoder::IsPause() const {
-    return m_clock() - m_lastMs > kLongPauseMs;
-}
-
 int CAudioTranscoder::Transcode(const MediaFrame& frame) {
-    // Behind a stall the stream goes on where it was.
+    // Behind a stall the stream goes on where it was, and a jump takes no time. The sound before a
+    // long pause may have come late, so that less time has passed here.
     const int64_t step = frame.dts - m_lastDts;
-    if (m_encoder && IsPause() && (step < 0 || step > kLongPauseMs * kMs)) {
-        m_encoder->ResetInput();
+    if (m_clock() - m_lastMs > kPauseMs && (step < 0 || step > kLongPauseMs * kMs)) {
+        m_encoder.reset();
         m_waiting.clear();
     }
     m_lastMs = m_clock();

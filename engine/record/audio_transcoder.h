@@ -15,8 +15,8 @@ namespace AVE {
 // Brings audio into a record's codec: decodes it, and encodes it again.
 //
 // What the encoder holds back comes out with the next sound, and has its own time. After a pause of
-// ten seconds and more the record would see that pause pass in no time, and take it for a jump of
-// the stream. So the last tenth of a second before such a pause is left out.
+// ten seconds, or when the stream begins anew after a shorter one, the record would see the pause
+// pass in no time and take it for a jump. Then it is left out: about a tenth of a second.
 class CAudioTranscoder {
 public:
     // The clock is monotonic, in ms.
@@ -45,8 +45,6 @@ private:
         int sampleRate = 0;
         int channels = 0;
     };
-    // Nothing has come for long, so that the stream may have paused.
-    bool IsPause() const;
     bool PrepareDecoder(const MediaFormat& format);
     bool PrepareEncoder(int channels);
     Encoding ChooseEncoding(int channels) const;

@@ -20,7 +20,8 @@ TEST(AudioTranscoder, OnlyALongPauseCostsWhatTheEncoderHeld) {
         {"a short pause", 3000, 3000, true, false},
         {"a long pause", 15000, 15000, false, true},
         {"a long pause", 15000, 15000, true, true},
-        {"a stream that begins anew after it", 15000, -900, false, true},
+        {"a long pause whose begin came late", 7000, 15000, false, true},
+        {"a stream that begins anew after a pause", 3000, -900, false, true},
         {"a stall", 15000, 0, false, false},
         {"a jump", 0, 15000, false, false},
     };

@@ -11,6 +11,7 @@
 #include "engine/framework/tick_ms.h"
 #include "engine/modules/net-src/rtmp-src/parameter_sets.h"
 #include "engine/net/byte_order.h"
+#include "engine/video/nal_units.h"
 
 namespace AVE {
 namespace {
@@ -276,9 +277,9 @@ int CFlvDemuxer::ConvertNalus(std::span<uint8_t> data, int64_t dtsMs, int64_t pt
         WriteU32(rest.data(), 1);
         rest = rest.subspan(4 + length);
     }
-    constexpr int kIdr = 5, kSei = 6, kSps = 7, kLastStandard = 23;
+    constexpr int kIdr = 5, kSei = 6, kLastStandard = 23;
     sideInfo = firstType > kLastStandard || (units == 1 && firstType == kSei) ||
-               (data.size() <= 15 && (firstType == kIdr || firstType == kSps));
+               (data.size() <= 15 && (firstType == kIdr || firstType == kH264NaluSps));
     uint32_t flags = key ? kFrameKey : 0u;
     if (sideInfo) flags |= kFrameSideInfo;
     return OutputVideo(data, dtsMs, ptsMs, flags);
