@@ -35,11 +35,12 @@ int CAudioTranscoder::Transcode(const MediaFrame& frame) {
     // Behind a stall the stream goes on where it was, and a jump takes no time. The sound before a
     // long pause may have come late, so that less time has passed here.
     const int64_t step = frame.dts - m_lastDts;
-    if (m_clock() - m_lastMs > kPauseMs && (step < 0 || step > kLongPauseMs * kMs)) {
+    const int64_t nowMs = m_clock();
+    if (nowMs - m_lastMs > kPauseMs && (step < 0 || step > kLongPauseMs * kMs)) {
         m_encoder.reset();
         m_waiting.clear();
     }
-    m_lastMs = m_clock();
+    m_lastMs = nowMs;
     m_lastDts = frame.dts;
     if (!PrepareDecoder(frame.format)) return -1;
     m_decoded.resize(CAudioDecoder::kMaxFrameBytes / sizeof(int16_t));

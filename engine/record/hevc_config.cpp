@@ -293,9 +293,7 @@ bool BuildHvcc(std::span<const uint8_t> frame, bool complete, std::vector<uint8_
     std::vector<UnitArray> arrays;
     for (std::span<const uint8_t> unit : NalUnits(frame)) {
         const int type = H265NaluType(unit);
-        if ((type < kH265NaluVps || type > kH265NaluPps) && type != kPrefixSei &&
-            type != kSuffixSei)
-            continue;
+        if (!IsH265ParameterSet(unit) && type != kPrefixSei && type != kSuffixSei) continue;
         if (unit.size() > kMaxUnit) return false;
 
         Reader in(unit);

@@ -31,10 +31,9 @@ std::string FirstBytes(std::span<const uint8_t> payload) {
 bool HasH264ParamSets(std::span<const uint8_t> frame) {
     bool sps = false, pps = false;
     for (std::span<const uint8_t> nalu : NalUnits(frame)) {
-        const int type = H264NaluType(nalu);
-        if (type != kH264NaluSps && type != kH264NaluPps && sps && pps) return true;
-        sps |= type == kH264NaluSps;
-        pps |= type == kH264NaluPps;
+        if (!IsH264ParameterSet(nalu) && sps && pps) return true;
+        sps |= H264NaluType(nalu) == kH264NaluSps;
+        pps |= H264NaluType(nalu) == kH264NaluPps;
     }
     if (sps && pps) Log("[WARNING] Muxer -- idr frame sps pps at end\n");
     return false;

@@ -167,8 +167,7 @@ void CMediaSideInfo::LogEvery200th(uint32_t count, const char* what, int channel
 int GetH264ParamSetsLength(const uint8_t* frame, int length) {
     int sets = 0;
     for (const auto nalu : NalUnits(frame, size_t(std::max(length, 0)))) {
-        const int type = H264NaluType(nalu);
-        if (type != kH264NaluSps && type != kH264NaluPps) break;
+        if (!IsH264ParameterSet(nalu)) break;
         sets += 4 + int(nalu.size());
     }
     return sets;
@@ -177,8 +176,7 @@ int GetH264ParamSetsLength(const uint8_t* frame, int length) {
 int GetH265ParamSetsLength(const uint8_t* frame, int length) {
     int sets = 0;
     for (const auto nalu : NalUnits(frame, size_t(std::max(length, 0)))) {
-        const int type = H265NaluType(nalu);
-        if (type < kH265NaluVps || type > kH265NaluPps) break;
+        if (!IsH265ParameterSet(nalu)) break;
         sets += 4 + int(nalu.size());
     }
     return sets;

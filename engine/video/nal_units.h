@@ -87,4 +87,13 @@ inline int H265NaluType(std::span<const uint8_t> nalu) {
     return nalu[0] >> 1 & 0x3F;
 }
 
+inline bool IsH264ParameterSet(std::span<const uint8_t> nalu) {
+    const int type = H264NaluType(nalu);
+    return type == kH264NaluSps || type == kH264NaluPps;
+}
+inline bool IsH265ParameterSet(std::span<const uint8_t> nalu) {
+    const int type = H265NaluType(nalu);
+    return type == kH265NaluVps || type == kH265NaluSps || type == kH265NaluPps;
+}
+
 }  // namespace AVE

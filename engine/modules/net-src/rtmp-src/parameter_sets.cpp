@@ -41,13 +41,6 @@ bool TakeUnits(std::span<const uint8_t>& in, int count, std::vector<uint8_t>& ou
     return true;
 }
 
-bool IsParameterSet(std::span<const uint8_t> unit, bool h265) {
-    if (unit.empty()) return false;
-    const int type = h265 ? H265NaluType(unit) : H264NaluType(unit);
-    if (h265) return type == kH265NaluVps || type == kH265NaluSps || type == kH265NaluPps;
-    return type == kH264NaluSps || type == kH264NaluPps;
-}
-
 // False, with `units` empty: the parameter sets among them are too long.
 bool CutToLimit(std::vector<uint8_t>& units, bool h265) {
     if (units.size() <= kMaxSetsBytes) return true;
@@ -56,7 +49,8 @@ bool CutToLimit(std::vector<uint8_t>& units, bool h265) {
     std::vector<uint8_t> sets;
     for (std::span<const uint8_t> unit; sets.size() <= kMaxSetsBytes && walk.Next(&unit);) {
         while (!unit.empty() && unit.back() == 0) unit = unit.first(unit.size() - 1);  // padding
-        if (IsParameterSet(unit, h265)) AppendUnit(sets, unit);
+        if (unit.empty()) continue;
+        if (h265 ? IsH265ParameterSet(unit) : IsH264ParameterSet(unit)) AppendUnit(sets, unit);
     }
     if (sets.size() > kMaxSetsBytes || walk.HasTooMany()) {
         LogError("[ERROR] rtmp-src: parameter sets too long, refused [%zu]\n", all.size());
