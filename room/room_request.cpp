@@ -1,15 +1,13 @@
 #include "room/room_request.h"
 
+#include "av/dispatch/http_request.h"
 #include "av/dispatch/vumo_dns.h"
 #include "av/net/service_request.h"
-#include "base/log.h"
 #include "base/time_util.h"
 #include "base/url.h"
 #include "kernel/module/push/push_user.h"
 
 namespace VUMO::ROOM {
-
-static constexpr char kTag[] = "RoomClient";
 
 void AddRoomCommonHeader(JsonObject& body, const Setting& setting, const std::string& sessionSecret,
                          const std::string& customToken, uint32_t seq) {
@@ -55,20 +53,13 @@ bool HttpUploadMultiUrl(const BASE::HttpClientPtr& client, const std::vector<std
                         const std::string& path, const std::string& body, bool isJson,
                         const std::string& userAgent) {
     if (path.empty()) return false;
-    unsigned count = 0;
-    for (const std::string& base : baseUrls) {
-        if (base.empty()) continue;
-        ++count;
-        const std::string host = GetBaseUrl(base).str();
-        const HostAddresses addresses =
-            host.empty() ? HostAddresses{} : AV::GetVumoDNS().GetIpOfDomain(host);
-        const int result =
-            HttpClientUpload(client, base + path, body, isJson, addresses, userAgent);
-        if (result == kHttpSetupOk) return true;
-        if (result == kHttpSetupRefused) return false;
-    }
-    TV_LOG(ESYSLOG_ERROR, "[HttpUploadMultiUrl] FAILED, url count: %u", count);
-    return false;
+    std::vector<std::string> urls;
+    for (const std::string& base : baseUrls)
+        if (!base.empty()) urls.push_back(base + path);
+    return AV::PrepareFirst("HttpUploadMultiUrl", client, urls, [&](const std::string& url) {
+        return HttpClientUpload(client, url, body, isJson,
+                                AV::GetVumoDNS().GetIpOfDomain(GetBaseUrl(url).str()), userAgent);
+    });
 }
 
 }  // namespace VUMO::ROOM

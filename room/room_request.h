@@ -59,7 +59,7 @@ void AddSessionHeader(JsonObject& body, const Setting& setting, const RoomInfo& 
 // Each one carries a new number.
 std::string BuildRoomUserAgent(const Setting& setting);
 
-// Prepares a POST to the path at the first base URL that has an address. Resolves names: on "hc".
+// Prepares a POST to the path at the first base URL that can be reached. Resolves names: on "hc".
 bool HttpUploadMultiUrl(const BASE::HttpClientPtr& client, const std::vector<std::string>& baseUrls,
                         const std::string& path, const std::string& body, bool isJson,
                         const std::string& userAgent);

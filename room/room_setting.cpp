@@ -175,6 +175,7 @@ void Setting::UpdateBaseUrl() {
     if (m_appID == 0) return;
     const AV::ServiceValues& service = AV::GetServiceValues();
     const std::string scheme = m_https ? "https://" : "http://";
+    m_backupUrl.clear();  // the other environments have none
     if (m_alphaEnv) {
         m_mainUrl = scheme + service.alphaRoomHost;
     } else if (m_testEnv) {
@@ -183,7 +184,7 @@ void Setting::UpdateBaseUrl() {
         const std::string host =
             scheme + "room" + std::to_string(m_appID) + service.onlineLabels.base;
         m_mainUrl = host + m_mainDomain;
-        m_backupUrl = m_backupDomain.empty() ? "" : host + m_backupDomain;
+        if (!m_backupDomain.empty()) m_backupUrl = host + m_backupDomain;
     }
     TV_LOG(ESYSLOG_NOTICE, "[Setting::UpdateBaseUrl] baseUrl %s, room scene %d", m_mainUrl.c_str(),
            m_scene);

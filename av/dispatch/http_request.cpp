@@ -15,22 +15,6 @@ HostAddresses AddressesOf(const std::string& url, bool* isFromCache) {
     return VUMO::AV::GetVumoDNS().GetIpOfDomain(GetBaseUrl(url).str(), isFromCache);
 }
 
-// Prepares the first URL whose host has an address. Hosts that have only failed lately come last,
-// so that the retry of a request goes from a dead server to its backup. A client that refuses ends
-// the search: it would refuse the others as well.
-template <class Prepare>
-bool PrepareFirst(const char* name, std::vector<std::string> urls, Prepare prepare) {
-    std::stable_partition(urls.begin(), urls.end(), [](const std::string& url) {
-        return VUMO::AV::GetVumoDNS().GetCache().IsReachable(GetBaseUrl(url).str());
-    });
-    for (const std::string& url : urls) {
-        const int result = prepare(url);
-        if (result != kHttpSetupNoAddress) return result == kHttpSetupOk;
-    }
-    TV_LOG(ESYSLOG_ERROR, "[%s] FAILED, url count: %u", name, unsigned(urls.size()));
-    return false;
-}
-
 }  // namespace
 
 int HttpGetSingleUrl(const VUMO::BASE::HttpClientPtr& client, const std::string& url,
@@ -40,16 +24,34 @@ int HttpGetSingleUrl(const VUMO::BASE::HttpClientPtr& client, const std::string&
 
 bool HttpGetMultiUrl(const VUMO::BASE::HttpClientPtr& client, const std::vector<std::string>& urls,
                      bool* isFromCache) {
-    return PrepareFirst("HttpGetMultiUrl", urls, [&](const std::string& url) {
+    return VUMO::AV::PrepareFirst("HttpGetMultiUrl", client, urls, [&](const std::string& url) {
         return HttpGetSingleUrl(client, url, isFromCache);
     });
 }
 
 namespace VUMO::AV {
 
+bool PrepareFirst(const char* name, const BASE::HttpClientPtr& client,
+                  std::vector<std::string> urls,
+                  const std::function<int(const std::string& url)>& prepare) {
+    const auto failed = std::stable_partition(urls.begin(), urls.end(), [](const std::string& url) {
+        return GetVumoDNS().GetCache().IsReachable(GetBaseUrl(url).str());
+    });
+    // One of them may be back: each try of the request asks another one.
+    if (failed == urls.begin() && !urls.empty())
+        std::ranges::rotate(urls, failed + client->retryCount % int(urls.size()));
+    for (const std::string& url : urls) {
+        const int result = prepare(url);
+        // A client that refuses one would refuse the others as well.
+        if (result != kHttpSetupNoAddress) return result == kHttpSetupOk;
+    }
+    TV_LOG(ESYSLOG_ERROR, "[%s] FAILED, url count: %u", name, unsigned(urls.size()));
+    return false;
+}
+
 bool HttpUploadMultiUrl(const BASE::HttpClientPtr& client, const std::vector<std::string>& urls,
                         const std::string& body, bool* isFromCache) {
-    return PrepareFirst("HttpUploadMultiUrl", urls, [&](const std::string& url) {
+    return PrepareFirst("HttpUploadMultiUrl", client, urls, [&](const std::string& url) {
         return HttpClientUpload(client, url, body, false, AddressesOf(url, isFromCache),
                                 BuildUserAgent());
     });

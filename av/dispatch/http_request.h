@@ -1,8 +1,9 @@
-// Prepares the tries of the AV layer's HTTP requests: hosts are resolved through the local DNS
-// cache, and of several URLs the first that can be reached is taken. Called by request builders, on
-// "hc". isFromCache, when given, tells whether the last look-up was answered by the cache.
+// Prepares the tries of HTTP requests: hosts are resolved through the local DNS cache, and of
+// several URLs the first that can be reached is taken. Called by request builders, on "hc".
+// isFromCache, when given, tells whether the last look-up was answered by the cache.
 #pragma once
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -17,6 +18,13 @@ bool HttpGetMultiUrl(const VUMO::BASE::HttpClientPtr& client, const std::vector<
                      bool* isFromCache = nullptr);
 
 namespace VUMO::AV {
+
+// Prepares the first URL whose host has an address. Hosts that have only failed lately come last,
+// so that the retry of a request goes from a dead server to its backup. `prepare` gives a
+// HttpSetupResult; the log names the failed operation.
+bool PrepareFirst(const char* name, const BASE::HttpClientPtr& client,
+                  std::vector<std::string> urls,
+                  const std::function<int(const std::string& url)>& prepare);
 
 bool HttpUploadMultiUrl(const BASE::HttpClientPtr& client, const std::vector<std::string>& urls,
                         const std::string& body, bool* isFromCache = nullptr);

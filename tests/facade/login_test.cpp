@@ -56,6 +56,21 @@ TEST(Login, MayComeBeforeTheInitialisation) {
     EXPECT_TRUE(app.WaitFor("login 0 room"));
 }
 
+TEST(Login, GoesToTheBackupServerAndTheRoomFollowsTheService) {
+    test::Application app;
+    standin::HttpTable main;
+    ASSERT_TRUE(main.Start());
+    main.Stop();
+    app.service.ServeHostNames(main.Port());
+    app.EnterRoom();
+
+    app.service.http.Stop();
+    ASSERT_TRUE(app.service.http.Start(main.Port()));
+    app.service.room.SetPushing(false);  // so that it takes a heartbeat and the stream list
+    app.service.room.AddStream("room", {.userId = "u", .streamId = "a"});
+    EXPECT_TRUE(app.WaitFor("stream 2001 a room"));
+}
+
 TEST(Login, AKickOutCarriesItsCodeAndEndsTheLogin) {
     test::Application app;
     app.EnterRoom();

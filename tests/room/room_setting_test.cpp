@@ -25,6 +25,16 @@ TEST(RoomSetting, TellsWhatWasSet) {
     EXPECT_TRUE(Setting::IsWholeSign(std::string(32, 's')));
 }
 
+// A test must not end in a room of the real users when its server is down.
+TEST(RoomSetting, OnlyTheOnlineServiceHasABackup) {
+    Setting setting;
+    setting.Init(1, {});
+    setting.SetDomainName("main.test", "back.test", true);
+    EXPECT_EQ(setting.GetBaseUrls().size(), 2u);
+    setting.SetUseTestEnv(true);
+    EXPECT_EQ(setting.GetBaseUrls().size(), 1u);
+}
+
 TEST(RoomInfo, ACopyIsTheRoomWithoutItsSession) {
     RoomInfo room;
     room.userStateFlag = true;

@@ -36,20 +36,26 @@ public:
         return true;
     }
     // For programs that use the whole library, once started: the service's host names, which carry
-    // the application's number, all lead here.
-    void ServeHostNames() {
-        std::string maps;
-        for (const char* name : {"live%-api", "live%-hb", "live%-report", "room%-api"}) {
-            std::string host = name;
-            host.replace(host.find('%'), 1, m_appId);
-            maps += (maps.empty() ? "" : ",") + (R"({"domain":")" + host) +
-                    R"(.service.test","ips":["127.0.0.1"]})";
-        }
+    // the application's number, all lead here. With a port, this is the backup of a main server
+    // there.
+    void ServeHostNames(int mainPort = 0) {
+        std::string maps, domains;
+        const auto add = [&](const std::string& domain, int port) {
+            for (const char* name : {"live%-api", "live%-hb", "live%-report", "room%-api"}) {
+                std::string host = name;
+                host.replace(host.find('%'), 1, m_appId);
+                maps += (maps.empty() ? "" : ",") + (R"({"domain":")" + host) + "." + domain +
+                        R"(","ips":["127.0.0.1"]})";
+            }
+            domains +=
+                (domains.empty() ? "\"" : ",\"") + domain + ":" + std::to_string(port) + "\"";
+        };
+        if (mainPort) add("main.test", mainPort);
+        add("service.test", http.Port());
         config.SetRoute(R"({"domain_maps":[)" + maps + "]}");
         config.SetInit(R"({"online":1,"init_timeout":3600,"default_http":1,"media_network":{},)"
                        R"("flexible_domain":")" +
-                       http.Host() + R"(","domain":["service.test:)" + std::to_string(http.Port()) +
-                       R"("]})");
+                       http.Host() + R"(","domain":[)" + domains + "]}");
         config.AnswerInitAfterRoute();
     }
 

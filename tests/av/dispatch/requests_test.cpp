@@ -110,6 +110,8 @@ TEST_F(RequestsTest, GoesFromADeadServerToItsBackup) {
     const auto world = NewWorld();
     world->dns.GetCache().UpdateDnsLine("dead.test", {{"127.0.0.9", 2}});
     world->dns.GetCache().UpdateDnsLine("half.test", {{"127.0.0.9", 2}, {"127.0.0.1", 2}});
+    world->dns.GetCache().UpdateDnsLine("back.test", {{"127.0.0.1", 2}});
+    world->dns.GetCache().HandleHttpRequestError("back.test", "127.0.0.1", 1);
     service.http.On("POST", "/x", standin::Answer{200, "{}"});
     const std::string port = ":" + std::to_string(service.http.Port());
     const std::pair<std::string, std::string> bases[] = {
@@ -117,6 +119,7 @@ TEST_F(RequestsTest, GoesFromADeadServerToItsBackup) {
         {"http://unknown.test" + port, service.http.Url()},
         {"http://127.0.0.1:1", "http://half.test" + port},
         {"http://half.test" + port, ""},
+        {"http://dead.test" + port, "http://back.test" + port},  // both have failed lately
     };
     for (const auto& [base, backup] : bases) {
         std::promise<int> outcome;
