@@ -27,6 +27,8 @@ public:
     // Out of turn, but not so often that the service takes no more.
     void SendSoon();
 
+    // Nothing is pushed until the login is complete: what changes meanwhile is soon asked for.
+    void OnLoginSent() override { BeginAnew(); }
     void Reset() override;
     void OnTimer(unsigned /*id*/) override {
         if (m_room.IsLoggedIn()) Send();

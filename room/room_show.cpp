@@ -127,7 +127,6 @@ bool VumoRoomShow::LoginRoom(const std::string& userID, VumoRoomRole role,
         }
         LogoutRoom();
     }
-    heartBeat.BeginAnew();
     if (!sameRoom) {
         TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::LoginRoom] first Login");
         EndSession();

@@ -51,6 +51,11 @@ TEST_F(RoomShowTest, HeartBeatsComeAtTheIntervalThatTheServiceNames) {
         EXPECT_EQ(Log::Count("[StartRoomHeartBeat] time 2500"), 1);
         HeartBeat(0, R"({"hb_interval":1})");
         EXPECT_EQ(Log::Count("[StartRoomHeartBeat] time 1000"), 1) << "within reason";
+
+        HeartBeat(0x1007D1);
+        AnswerLogin();
+        show->OnPushLogin(true);
+        EXPECT_EQ(Log::Count("[StartRoomHeartBeat] time 3000"), 1) << "soon after every login";
     });
 }
 
