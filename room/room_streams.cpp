@@ -14,6 +14,8 @@ namespace {
 constexpr char kTag[] = "RoomShow";
 constexpr size_t kMaxStreamID = 511;
 constexpr int kListCommand = 2004;
+constexpr unsigned kRetryMs = 2000;  // doubled with every failure
+constexpr int kMaxRetries = 4;       // then the heartbeats ask
 // Changes that are reported together. Those of a whole list would take over 60 MB at once.
 constexpr size_t kMaxReported = 1000;
 
@@ -92,8 +94,7 @@ VumoStreamInfo MakeStreamInfo(const StreamInfo& stream) {
 
 void RoomStreams::Reset() {
     m_list.Clear();
-    m_isQuerying = false;
-    ++m_query;
+    ForgetQuery();
 }
 
 void RoomStreams::GetCurrentStreamList() {
@@ -107,12 +108,6 @@ void RoomStreams::GetCurrentStreamList() {
 }
 
 // --- Login ---
-
-// The login brings a list: nothing that waits for one may go on.
-void RoomStreams::OnLoginSent() {
-    m_isQuerying = false;
-    ++m_query;
-}
 
 void RoomStreams::OnLoginAnswer(const AV::CVumoJson& data) {
     m_loginList = ReadStreams(data["stream_info"], {.hasVersions = true});
@@ -135,6 +130,13 @@ void RoomStreams::ReportLoginList() {
 
 // --- The whole list ---
 
+void RoomStreams::ForgetQuery() {
+    KillTimer(kAllTimers);
+    m_isQuerying = false;
+    m_failures = 0;
+    ++m_query;
+}
+
 void RoomStreams::OnHeartBeat(const AV::CVumoJson& data) {
     const int seq = int(data["stream_seq"].GetUInt());
     if (seq == 0 || seq == m_seq || m_isQuerying) return;
@@ -153,6 +155,7 @@ void RoomStreams::GetServerStreamList() {
         return;
     }
     TV_LOG(ESYSLOG_NOTICE, "[VumoRoomShow::GetServerStreamList]");
+    KillTimer(kAllTimers);
     m_seqBeforeQuery = m_seq;
     m_seqMissed = 0;
     m_isQuerying = true;
@@ -180,8 +183,10 @@ void RoomStreams::OnGetCurrentStreamList(RoomAnswer& answer) {
         } else {
             TV_LOG(ESYSLOG_ERROR, "[OnGetCurrentStreamList] errorCode %d", answer.result);
         }
+        if (m_failures < kMaxRetries) SetTimer(kRetryMs << m_failures++, 1, true);
         return;
     }
+    m_failures = 0;
     StreamList streams = ReadStreams(list, {});
     const int seq = contents["stream_seq"].GetInt();
     TV_LOG(ESYSLOG_NOTICE, "[OnGetCurrentStreamList] vecStreamList %zu, seq %d, m_streamSeq %d",

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/timer.h"
 #include "room/room_feature.h"
 #include "room/stream_table.h"
 
@@ -27,7 +28,7 @@ std::vector<VumoStreamInfo> MakeStreamInfoArray(const Streams& streams) {
     return array;
 }
 
-class RoomStreams final : public RoomFeature {
+class RoomStreams final : public RoomFeature, public CVUMOTimer {
 public:
     using RoomFeature::RoomFeature;
 
@@ -45,14 +46,18 @@ public:
     // This user's own streams count too, but nothing is pushed about them.
     int CountOwnChange() { return ++m_seq; }
 
-    void OnLoginSent() override;
+    // The login brings a list: nothing that waits for one may go on.
+    void OnLoginSent() override { ForgetQuery(); }
     void OnLoginAnswer(const AV::CVumoJson& data) override;
     void OnHeartBeat(const AV::CVumoJson& data) override;
     bool OnPush(uint32_t command, const AV::CVumoJson& push) override;
     void Reset() override;
+    // A list that failed is asked for again.
+    void OnTimer(unsigned /*id*/) override { GetServerStreamList(); }
 
 private:
     void GetServerStreamList();
+    void ForgetQuery();
     void OnGetCurrentStreamList(RoomAnswer& answer);
     // Reports what changes when the known streams are replaced by the list, without this user's.
     void StreamUpdateCallback(StreamList streams);
@@ -70,6 +75,7 @@ private:
     int m_seqBeforeQuery = 0;
     int m_seqMissed = 0;  // of the newest push that came during a fetch and didn't fit the count
     bool m_isQuerying = false;
+    int m_failures = 0;    // of lists in a row
     uint32_t m_query = 0;  // number of the latest fetch; answers to others are late
 };
 
