@@ -1,6 +1,8 @@
 #include "room/reliable_messages.h"
 
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 #include "base/log.h"
 #include "room/public_records.h"
@@ -25,11 +27,21 @@ ReliableMessage ReadMessage(const AV::CVumoJson& json) {
             .sendTime = json["trans_send_time"].GetUInt64()};
 }
 
+// The newest number of each type, in the order in which a heartbeat lists them.
+std::vector<std::pair<std::string, uint32_t>> ReadSeqs(const AV::CVumoJson& list) {
+    std::vector<std::pair<std::string, uint32_t>> seqs;
+    for (unsigned i = 0, count = list.GetArraySize(); i < count; ++i)
+        seqs.emplace_back(list[i]["trans_type"].GetStdString(),
+                          list[i]["trnas_seq"].GetUInt());  // the service's spelling
+    return seqs;
+}
+
 }  // namespace
 
 void ReliableMessages::Reset() {
     m_seqs.clear();
     m_told.clear();
+    m_seqsBeforeLogin.clear();
     m_fetching.clear();
 }
 
@@ -105,11 +117,19 @@ void ReliableMessages::GetReliableMessage(const std::string& type, uint32_t loca
 
 // --- Messages of the others ---
 
+void ReliableMessages::ForgetRestarted(std::map<std::string, uint32_t> listed) {
+    for (const auto& [type, seq] : std::exchange(m_seqsBeforeLogin, {})) {
+        if (listed[type] >= seq || m_seqs[type] != seq) continue;
+        m_seqs.erase(type);
+        m_told.erase(type);
+    }
+}
+
 void ReliableMessages::OnHeartBeat(const AV::CVumoJson& data) {
     const AV::CVumoJson list = data["trans_seqs"];
-    for (unsigned i = 0, count = list.GetArraySize(); i < count; ++i) {
-        const std::string type = list[i]["trans_type"].GetStdString();
-        const uint32_t seq = list[i]["trnas_seq"].GetUInt();  // the service's spelling
+    const auto seqs = ReadSeqs(list);
+    if (list.IsArray()) ForgetRestarted({seqs.begin(), seqs.end()});
+    for (const auto& [type, seq] : seqs) {
         if (type.size() > kMaxType) continue;
         const auto known = m_seqs.find(type);
         if (seq == 0) {

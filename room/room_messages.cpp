@@ -67,10 +67,15 @@ void RoomMessages::Reset() {
     m_pull = {};
     m_isMissed = false;
     m_joinedMs = 0;
+    m_lastBeforeLogin = 0;
+    ForgetNumbers();
+    m_held.clear();
+}
+
+void RoomMessages::ForgetNumbers() {
     m_delivered.clear();
     m_lastID = 0;
     m_ownIDs.clear();
-    m_held.clear();
 }
 
 void RoomMessages::SendRoomMessage(VumoMessageType type, VumoMessageCategory category,
@@ -177,12 +182,13 @@ bool RoomMessages::OnPush(uint32_t command, const AV::CVumoJson& push) {
 
 void RoomMessages::CountOwn(int messageID) {
     if (messageID <= m_lastID) return;
-    if (m_lastID == 0) m_lastID = messageID;
     m_ownIDs.insert(messageID);
     if (m_ownIDs.size() > kMaxOwnIDs) m_ownIDs.erase(m_ownIDs.begin());
 }
 
 void RoomMessages::Count(int lastID, int count) {
+    // A push shows that the connection has lasted: nothing was missed before his own first one.
+    if (m_lastID == 0 && !m_ownIDs.empty()) m_lastID = *m_ownIDs.begin();
     if (lastID <= m_lastID) return;
     while (m_ownIDs.erase(m_lastID + 1)) ++m_lastID;
     const bool isMissing = m_lastID != 0 && lastID - count > m_lastID;
@@ -206,6 +212,10 @@ void RoomMessages::StartPull(int from) {
 void RoomMessages::StartPullOfNewest() {
     m_pull = {.isRunning = true, .isOfNewest = true};
     PullPage();
+}
+
+void RoomMessages::OnLoginAnswer(const AV::CVumoJson& /*data*/) {
+    m_lastBeforeLogin = std::max(m_lastID, m_pull.newest);
 }
 
 // Nobody may say anything for a long time now, so that the next push would show the gap too late.
@@ -251,6 +261,11 @@ void RoomMessages::OnPage(const RoomAnswer& answer) {
     Messages messages = ReadMessages(contents["msg_data"], kMaxPulledUserID, std::string::npos);
     int current = contents["ret_msg_id"].GetInt();
     const int newest = contents["server_msg_id"].GetInt();
+    if (newest < std::exchange(m_lastBeforeLogin, 0)) {
+        // The service has begun anew: its new messages would pass for old ones.
+        ForgetNumbers();
+        return StartPullOfNewest();
+    }
     m_pull.newest = std::max(m_pull.newest, newest);
     if (m_pull.isOfNewest) {
         const bool isFirst = m_pull.next == 0;

@@ -38,6 +38,7 @@ public:
     // The next heartbeat begins to fetch what there is.
     void OnPushMissed() { m_isMissed = true; }
 
+    void OnLoginAnswer(const AV::CVumoJson& data) override;
     void OnHeartBeat(const AV::CVumoJson& data) override;
     bool OnPush(uint32_t command, const AV::CVumoJson& push) override;
     void OnReady() override;
@@ -52,6 +53,7 @@ private:
     // Follow the numbers: this user's own messages aren't pushed to him.
     void CountOwn(int messageID);
     void Count(int lastID, int count);
+    void ForgetNumbers();
     void StartPull(int from);
     // While no number is known: from the newest page back to the login.
     void StartPullOfNewest();
@@ -75,6 +77,7 @@ private:
     uint64_t m_joinedMs = 0;         // by the service's clock
     std::set<uint64_t> m_delivered;  // the newest ones
     int m_lastID = 0;                // up to here nothing is missing; 0 while unknown
+    int m_lastBeforeLogin = 0;       // until the service has told its newest since
     std::set<int> m_ownIDs;          // behind it
     Messages m_held;                 // pushed during a pull, which brings what came before them
 };

@@ -239,6 +239,15 @@ TEST_F(RoomPushesTest, TheFirstMessagesMayComeWhileTheConnectionIsDown) {
         comeBackTo(8, message(8, 7000) + "," + message(7, 6000) + "," + message(6, 4000));
         EXPECT_THAT(recorder.Take(), ElementsAre("messages r u:7 u:8"));
 
+        // The connection was dead already when he spoke himself, after another.
+        show->Uninit();
+        Init();
+        Login(R"("stream_seq":10,"ret_timestamp":5000)");
+        show->messages.SendRoomMessage({}, {}, {}, "mine", 1);
+        requests->AnswerContents(kMessages, R"({"msg_id":8})");
+        comeBackTo(8, message(7, 6000) + "," + message(6, 4000));
+        EXPECT_THAT(recorder.Take(), ElementsAre("messages r u:7"));
+
         // More were sent than fit into a page.
         show->Uninit();
         Init();
@@ -261,6 +270,62 @@ TEST_F(RoomPushesTest, TheFirstMessagesMayComeWhileTheConnectionIsDown) {
         page(11, message(11, 7000));
         EXPECT_THAT(requests->Open(kMessages), IsEmpty());
         EXPECT_THAT(recorder.Take(), ElementsAre("messages r u:8 u:9 u:10 u:11"));
+    });
+}
+
+// Its numbers go back, and what is new looks like what the user has heard before.
+TEST_F(RoomPushesTest, TheServiceMayBeginAnew) {
+    const auto message = [](int id) {
+        return JsonText(
+            {{"id_name", "u"}, {"msg_id", id}, {"msg_content", "m"}, {"send_time", 2000}});
+    };
+    const auto push = [&](int id) {
+        Push(kPushRoomMessage,
+             R"({"ret_msg_id":)" + std::to_string(id) + R"(,"msg_data":[)" + message(id) + "]}");
+    };
+    const auto pushReliable = [&](const char* type, int seq) {
+        Push(kPushReliableMessage, JsonText({{"trans_type", type},
+                                             {"trans_data", "d"},
+                                             {"trans_idname", "u"},
+                                             {"trans_seq", seq}}));
+    };
+    const auto page = [&](int newest, const std::string& messages) {
+        requests->AnswerContents(kMessages, R"({"ret_msg_id":1,"server_msg_id":)" +
+                                                std::to_string(newest) + R"(,"msg_data":[)" +
+                                                messages + "]}");
+    };
+    const auto loginAgain = [&] {
+        HeartBeat(0x1007D1);
+        AnswerLogin();
+        show->OnPushLogin(true);
+        recorder.Take();
+    };
+    Run([&] {
+        show->SetClock([] { return 1000; });
+        Login();
+        for (const int id : {1, 2, 3}) push(id);
+        for (const char* type : {"s", "t"}) pushReliable(type, 3);
+
+        loginAgain();
+        push(2);
+        page(2, "");
+        page(2, message(2) + "," + message(1));
+        push(3);
+        push(3);
+        EXPECT_THAT(recorder.Take(), ElementsAre("messages r u:m u:m", "messages r u:m"));
+
+        HeartBeat(0, R"({"trans_seqs":[{"trans_type":"s","trnas_seq":1}]})");
+        requests->Answer(kTrans, 0, R"({"trans_data":"d","trans_idname":"u","trans_seq":1})");
+        for (const int seq : {1, 1}) pushReliable("t", seq);
+        EXPECT_THAT(recorder.Take(), ElementsAre("reliable r s d 1 u", "reliable r t d 1 u"));
+
+        loginAgain();
+        page(3, message(3));
+        push(3);
+        HeartBeat(0, R"({"trans_seqs":[{"trans_type":"s","trnas_seq":1},)"
+                     R"({"trans_type":"t","trnas_seq":1}]})");
+        pushReliable("t", 1);
+        EXPECT_THAT(recorder.Take(), IsEmpty()) << "the same service";
     });
 }
 
