@@ -45,7 +45,7 @@ struct PatternForm {
           tail(Hex(Md5(reversed))),
           key(Md5(std::to_string(secret.id))),
           iv(secret.material.empty()
-                 ? Md5(GetServiceValues().patternUnsignedIvText)
+                 ? Md5(GetServiceValues().tokenSalt)
                  : Md5(Hex(std::string_view(secret.material)
                                .substr(std::min(secret.material.size(), kBlock))))),
           digest(Hex(key)),

@@ -24,7 +24,6 @@ ServiceValues& Values() {
         .streamAuthWord = "tvsa",
         .streamAuthSeed = 20201107,
         .patternMarker = "tvlp",
-        .patternUnsignedIvText = "tivora-unsigned1",
         .patternStoreId = 20201107,
         .patternStoreKey = "tivora-local-pattern-store-key-1",
         .logScrambleKey = "tvl",

@@ -26,7 +26,8 @@ struct ServiceValues {
     ServiceUrls hkTestUrls;
     std::string alphaRoomHost;  // the rooms' own API; its other hosts follow the labels above
 
-    // Tokens of applications without a signature. 16 characters.
+    // Stands for the signature of applications that have none, in their tokens and in what is
+    // enciphered for them. 16 characters.
     std::string tokenSalt;
 
     // Request bodies: AES-128 key, also the initialisation vector. 16 characters.
@@ -37,10 +38,9 @@ struct ServiceValues {
     uint32_t streamAuthSeed = 0;
 
     // Local pattern files and the service's enciphered answers.
-    std::string patternMarker;          // 4 characters
-    std::string patternUnsignedIvText;  // 16 characters, used without an application signature
-    uint32_t patternStoreId = 0;        // not 0
-    std::string patternStoreKey;        // 32 bytes
+    std::string patternMarker;    // 4 characters
+    uint32_t patternStoreId = 0;  // not 0
+    std::string patternStoreKey;  // 32 bytes
 
     // Scrambling of files at rest. Not a protection, only a veil.
     std::string logScrambleKey;  // 3 characters; scripts/read-log has it too

@@ -12,7 +12,7 @@ inline Secrets SecretsOfLibrary(uint32_t appId, const std::string& appSign) {
     const auto& values = VUMO::AV::GetServiceValues();
     return {.requestKey = values.requestKey,
             .marker = values.patternMarker,
-            .unsignedKeyText = values.patternUnsignedIvText,
+            .unsignedKeyText = values.tokenSalt,
             .storeId = values.patternStoreId,
             .storeKey = values.patternStoreKey,
             .appId = appId,

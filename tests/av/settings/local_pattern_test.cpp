@@ -52,7 +52,7 @@ TEST(LocalPattern, ReadsWhatTheServiceEnciphers) {
     for (size_t signature : {0, 32}) {
         av.setting.Init(1234, AppSignature(signature, 's'));
         const standin::Secrets secrets{.marker = service.patternMarker,
-                                       .unsignedKeyText = service.patternUnsignedIvText,
+                                       .unsignedKeyText = service.tokenSalt,
                                        .storeId = service.patternStoreId,
                                        .storeKey = service.patternStoreKey,
                                        .appId = 1234,
