@@ -1,5 +1,6 @@
 #include "kernel/module/datacollector/open_tasks.h"
 
+#include <algorithm>
 #include <ctime>
 #include <iterator>
 #include <utility>
@@ -44,7 +45,15 @@ void OpenTasks::AddMsgs(uint32_t seq, std::vector<TaskMsg> msgs) {
     std::lock_guard lock(m_mutex);
     const auto task = m_tasks.find(seq);
     if (task == m_tasks.end()) return;
-    std::move(msgs.begin(), msgs.end(), std::back_inserter(task->second.msgs));
+    std::vector<TaskMsg>& known = task->second.msgs;
+    for (TaskMsg& msg : msgs) {
+        const auto former = std::ranges::find(known, msg.key, &TaskMsg::key);
+        if (former == known.end()) {
+            known.push_back(std::move(msg));
+        } else {
+            *former = std::move(msg);
+        }
+    }
 }
 
 void OpenTasks::AddEvent(uint32_t seq, std::string_view name, std::vector<TaskMsg> msgs) {

@@ -23,6 +23,7 @@ public:
     // Replaces an open task of the same number.
     void Start(uint32_t seq, std::string_view type, std::vector<TaskMsg> msgs);
     // These do nothing when no task of that number is open.
+    // A message replaces a former one of its key: each try of a request tells the same again.
     void AddMsgs(uint32_t seq, std::vector<TaskMsg> msgs);
     void AddEvent(uint32_t seq, std::string_view name, std::vector<TaskMsg> msgs);
     std::optional<TaskInfo> Finish(uint32_t seq, int32_t error, std::string_view result);
