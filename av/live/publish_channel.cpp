@@ -10,6 +10,7 @@
 #include "av/settings/av_callback_center.h"
 #include "base/ids.h"
 #include "base/names.h"
+#include "base/redact.h"
 #include "base/time_util.h"
 #include "base/url.h"
 #include "kernel/module/datacollector/data_collector.h"
@@ -112,9 +113,9 @@ bool PublishChannel::PublishStream(const AnchorPublishInfo& publish, uint32_t lo
         m_request.streamID = m_info.streamId = publish.streamId;
     if (loginError != 0 || publish.streamId != m_request.streamID) {
         const std::string reason = "anchor login error: " + std::to_string(loginError) +
-                                   ", streamID: " + LogUrl(m_request.streamID) +
-                                   ", new streamID: " + LogUrl(publish.streamId) + ".";
-        TV_LOG(ESYSLOG_ERROR, "[PublishChannel::PublishStream], %s", reason.c_str());
+                                   ", streamID: " + m_request.streamID +
+                                   ", new streamID: " + publish.streamId + ".";
+        TV_LOG(ESYSLOG_ERROR, "[PublishChannel::PublishStream], %s", RedactSecrets(reason).c_str());
         const Request request = m_request;
         End(kStateCreateStreamError, reason);
         m_callbacks.stopped(m_index, 0, "", false);
@@ -312,7 +313,7 @@ void PublishChannel::Logout() {
 
 void PublishChannel::End(int error, const std::string& reason) {
     TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::StopVESendData], chnIdx: %d, state: %s, des: %s",
-           m_index, Name(m_state), reason.c_str());
+           m_index, Name(m_state), RedactSecrets(reason).c_str());
     GetDataCollector().SetTaskFinished(m_info.eventSeq, error, reason);
     TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::ReportPublishData], chnIdx: %d, state: %s", m_index,
            Name(m_state));

@@ -9,6 +9,7 @@
 #include "av/settings/task_runner.h"
 #include "base/names.h"
 #include "base/queue_runner.h"
+#include "base/redact.h"
 #include "base/task_io.h"
 #include "base/url.h"
 
@@ -115,10 +116,11 @@ bool PublishFlow::StartPublishing(const PublishChannel::Request& request, int in
            slot->channel.GetStateName(), request.seq);
     // While the speed is measured the service knows nothing yet: the newer request counts.
     if (slot->channel.IsOpen() && slot->state != PrePublishState::WaitingSpeedTest) {
-        const std::string reason = "duplicated publish request, current streamID: " +
-                                   LogUrl(slot->channel.GetRequest().streamID) +
-                                   ", new streamID: " + LogUrl(request.streamID);
-        TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::CheckIfNeedToPublish], %s", reason.c_str());
+        const std::string reason =
+            "duplicated publish request, current streamID: " + slot->channel.GetRequest().streamID +
+            ", new streamID: " + request.streamID;
+        TV_LOG(ESYSLOG_NOTICE, "[PublishChannel::CheckIfNeedToPublish], %s",
+               RedactSecrets(reason).c_str());
         if (slot->channel.IsSameStream(request.streamID)) {
             slot->channel.RepeatBegin(request.seq);
             return true;

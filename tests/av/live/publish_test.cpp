@@ -36,7 +36,7 @@ protected:
     bool WaitForReport(const std::string& report) {
         return app.WaitFor([&] { return std::ranges::count(app.publishes, report) > 0; });
     }
-    // Error and events of the stream's task "Publish", once the statistics have arrived.
+    // Error, reason and events of the stream's task "Publish", once the statistics have arrived.
     std::string Statistics(const std::string& stream) {
         for (int i = 0; i < 1000; ++i, std::this_thread::sleep_for(10ms))
             for (const std::string& log : app.service.report.Logs()) {
@@ -50,6 +50,8 @@ protected:
     }
     static std::string Shown(const CVumoJson& task) {
         std::string text = std::to_string(task["error"].GetInt());
+        if (const std::string reason = task["result"].GetStdString(); !reason.empty())
+            text += " (" + reason + ")";
         const CVumoJson events = task["events"];
         for (unsigned i = 0; i < events.GetArraySize(); ++i)
             text += " " + events[i]["event"].GetStdString();
@@ -151,6 +153,13 @@ TEST_F(Publish, TellsWhatWentWrong) {
     PauseRecord();
     StopPublish(0, "", kPublishMain);
     EXPECT_TRUE(WaitForReport("next/END/3/0"));
+
+    app.service.http.On("POST", "/anchor/login",
+                        standin::Answer{.body = R"({"code":0,"data":{"stream_alias":"a?k=2"}})"});
+    StartPublish2("", "a?k=1", 0, 1, kPublishMain);
+    EXPECT_TRUE(WaitForReport("a?k=1/CREATE_STREAM_ERROR/1/0"));
+    EXPECT_EQ(Statistics("a?k=1"),
+              "4 (anchor login error: 0, streamID: a?k=1, new streamID: a?k=2.) AnchorLoginBegin");
 
     LogoutChannel();
     StartPublish2("", "out", 0, 4, kPublishMain);
