@@ -91,6 +91,11 @@ void Pinger::ReportHosts(const std::vector<ConnectPass::Server>& hosts) {
         task.type = "DomainST";
         task.startMs = server.result.beginMs;
         task.endMs = server.result.endMs;
+        if (!server.result.IsConnected()) {
+            task.endMs = task.startMs;
+            task.error = 1;
+            task.result = "not connected";
+        }
         task.startSec = time(nullptr);
         task.msgs = {{"domain", server.host},
                      {"ip", server.result.ip},

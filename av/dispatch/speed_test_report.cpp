@@ -58,9 +58,9 @@ bool SpeedDetailToJson(rapidjson::Value& array, const std::vector<PingServerResu
                        rapidjson::Document::AllocatorType& allocator) {
     if (!array.IsArray() || results.empty()) return false;
     for (const PingServerResult& result : results) {
-        const bool isConnected = result.endMs != PingServerResult::kNotConnected;
         rapidjson::Value address(result.ip.c_str(), allocator);
-        rapidjson::Value time(isConnected ? result.ConsumedMs() : PingServerResult::kNotConnected);
+        rapidjson::Value time(result.IsConnected() ? result.ConsumedMs()
+                                                   : PingServerResult::kNotConnected);
         rapidjson::Value entry(rapidjson::kObjectType);
         entry.AddMember(address, time, allocator);
         array.PushBack(entry, allocator);

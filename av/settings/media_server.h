@@ -66,6 +66,7 @@ struct PingServerResult {
     uint64_t beginMs = 0;  // wall clock; 0: the connect never started
     uint64_t endMs = kNotConnected;
 
+    bool IsConnected() const { return endMs != kNotConnected; }
     // Enormous without a connection, so that such a server counts as the slowest.
     uint64_t ConsumedMs() const { return endMs - beginMs; }
 };

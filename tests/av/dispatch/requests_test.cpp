@@ -2,6 +2,7 @@
 // service.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <future>
 #include <set>
 
@@ -195,6 +196,7 @@ TEST_F(RequestsTest, AnAnswerFullOfUnknownNamesHoldsNobodyUp) {
 
 TEST_F(RequestsTest, MeasuresServersAndReportsTheSlowestFirst) {
     const auto world = NewWorld();
+    world->setting.SetUserID("ann");
     Pinger pinger;
     struct Listener : has_slots {
         std::promise<std::vector<PingServerResult>> results;
@@ -207,7 +209,7 @@ TEST_F(RequestsTest, MeasuresServersAndReportsTheSlowestFirst) {
         EXPECT_FALSE(pinger.PingServers({}, {{"127.0.0.1", port}}));
         EXPECT_TRUE(pinger.HasReported());
         EXPECT_TRUE(pinger.PingServers({{"127.0.0.1", port}, {"127.0.0.1", 1}, {"no address", 1}},
-                                       {{"127.0.0.1", port}}));
+                                       {{"127.0.0.1", 1}}));
     });
     const auto results = listener.results.get_future().get();
     ASSERT_EQ(results.size(), 3u);
@@ -217,6 +219,11 @@ TEST_F(RequestsTest, MeasuresServersAndReportsTheSlowestFirst) {
     ASSERT_TRUE(Eventually([&] { return !service.report.Speeds().empty(); }));
     const CVumoJson detail = CVumoJson(service.report.Speeds()[0].c_str())["speed_detail"];
     EXPECT_EQ(detail.GetArraySize(), 3u);
+    EXPECT_TRUE(Eventually([&] {
+        return std::ranges::any_of(service.report.Logs(), [](const std::string& log) {
+            return log.find(R"("time_consumed":0,"error":1,"result":"not connected")") != log.npos;
+        });
+    })) << "the host";
     RunOnMainTaskAndWait([&] { pinger.Uninit(); });
 }
 
