@@ -120,21 +120,14 @@ TEST_F(RoomShowTest, ALoginThatIsGivenUpLeavesNothingBehind) {
 }
 
 TEST_F(RoomShowTest, ALoginThatIsNeverAnsweredDoesntKeepTheNextBack) {
-    const auto open = [&] {
-        size_t count = 0;
-        Run([&] { count = requests->Open(kLogin).size(); });
-        return count;
-    };
     Run([&] {
         AskLogin();
         show->LogoutRoom();
         AskLogin();
+        EXPECT_EQ(requests->Open(kLogin).size(), 1u) << "it may still arrive last";
     });
-    EXPECT_EQ(open(), 1u) << "it may still arrive last";
-    for (int i = 0; i < 1000 && open() < 2; ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    ASSERT_TRUE(WaitForRequests(kLogin, 2));
     Run([&] {
-        ASSERT_EQ(requests->Open(kLogin).size(), 2u);
         AnswerLogin(R"("session_id":6)");
         EXPECT_EQ(requests->ended.size(), 1u) << "the abandoned one";
         AnswerLogin();

@@ -112,19 +112,13 @@ TEST_F(RoomStreamsTest, AFetchedListIsReportedAsChanges) {
 }
 
 TEST_F(RoomStreamsTest, AFailedListIsAskedForAgainSoon) {
-    const auto open = [&] {
-        size_t count = 0;
-        Run([&] { count = requests->Open(kStreams).size(); });
-        return count;
-    };
     Run([&] {
         Login(List({}, 10));
         Push(kPushStreamAdded, "{" + List({Stream("t", 1)}, 12) + "}");
         requests->Answer(kStreams, 1000000503);
+        EXPECT_THAT(requests->Open(kStreams), IsEmpty()) << "not at once";
     });
-    EXPECT_EQ(open(), 0u);
-    for (int i = 0; i < 1000 && !open(); ++i)
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    ASSERT_TRUE(WaitForRequests(kStreams, 1));
     Run([&] {
         requests->AnswerContents(kStreams, "{" + List({Stream("s", 0), Stream("t", 0)}, 12) + "}");
         EXPECT_THAT(recorder.Take(), ElementsAre("added r s t"));

@@ -7,6 +7,7 @@
 #include <list>
 #include <memory>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "base/task_thread.h"
@@ -82,6 +83,15 @@ protected:
         Run([this] { show.reset(); });
     }
     void Run(std::function<void()> job) { m_thread.Run(std::move(job)); }
+    // Outside the room task: until timers have sent so many requests to the path. False: time-out.
+    bool WaitForRequests(const char* path, size_t count) {
+        for (int i = 0; i < 1000; ++i, std::this_thread::sleep_for(std::chrono::milliseconds(10))) {
+            size_t open = 0;
+            Run([&] { open = requests->Open(path).size(); });
+            if (open >= count) return true;
+        }
+        return false;
+    }
 
     // On the room task from here on.
     void Init() {
