@@ -37,6 +37,7 @@ PlayState* PlayTable::Assign(const std::string& streamID, const std::string& par
     free->phase = PlayState::Phase::Requested;
     free->recordType = free->mixType = 0;
     free->videoLayer = -1;
+    free->switches = {};
     free->isBrokenOff = free->hasSnapshot = free->isForSnapshot = false;
     free->streamID = streamID;
     free->params = params;

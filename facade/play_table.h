@@ -7,6 +7,7 @@
 
 #include <deque>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -23,6 +24,12 @@ struct PlayState {
     int recordType = 0;      // a MuxerStreamType
     int mixType = 0;         // of the mixed record that it is an input of; 0: of none
     int videoLayer = -1;
+    // By the application. Nothing: on when something needs it.
+    struct Switches {
+        std::optional<bool> audio;
+        std::optional<bool> video;
+        int videoLayer = -1;
+    } switches;
     bool isBrokenOff = false;    // and tried again
     bool hasSnapshot = false;    // one is to come
     bool isForSnapshot = false;  // nobody else has asked for the play

@@ -122,9 +122,15 @@ void Plays::Release(PlayState& play) {
 void Plays::Activate(const PlayState& play) {
     const int recorded = (play.IsRecorded() ? play.recordType : 0) | play.mixType;
     const int types = recorded ? recorded : int{kMuxerBoth};
-    AV::ActivateAudioPlayStream(play.channel, types & kMuxerAudio);
-    AV::ActivateVideoPlayStream(play.channel, (types & kMuxerVideo) || play.hasSnapshot,
-                                AV::VideoStreamLayer(play.videoLayer));
+    const PlayState::Switches& wanted = play.switches;
+    const int layer =
+        wanted.videoLayer != AV::kVideoLayerAuto ? wanted.videoLayer : play.videoLayer;
+    // A snapshot's pictures would get into a record as well.
+    const bool forSnapshot = play.hasSnapshot && !(recorded & kMuxerVideo);
+    AV::ActivateAudioPlayStream(play.channel, wanted.audio.value_or(types & kMuxerAudio));
+    AV::ActivateVideoPlayStream(play.channel,
+                                wanted.video.value_or(types & kMuxerVideo) || forSnapshot,
+                                AV::VideoStreamLayer(layer));
 }
 
 void Plays::StopAll() {
@@ -185,6 +191,23 @@ bool Plays::SetVolume(int volume, const char* streamID) {
                            [volume](int channel) { AV::SetPlayVolume(volume, channel); });
     m_main.Run([volume] { AV::SetPlayVolume(volume, -1); });
     return true;
+}
+
+bool Plays::SwitchAudio(const char* streamID, bool active) {
+    return WithChannel("ActivateAudioPlayStream", streamID, [this, active](int channel) {
+        PlayState& play = All()[size_t(channel)];
+        play.switches.audio = active;
+        Activate(play);
+    });
+}
+
+bool Plays::SwitchVideo(const char* streamID, bool active, int layer) {
+    return WithChannel("ActivateVideoPlayStream", streamID, [this, active, layer](int channel) {
+        PlayState& play = All()[size_t(channel)];
+        play.switches.video = active;
+        play.switches.videoLayer = layer;
+        Activate(play);
+    });
 }
 
 bool Plays::WithChannel(const char* function, const char* streamID,

@@ -39,6 +39,9 @@ public:
     bool Stop(const char* streamID);
     bool UpdateView(void* view, const char* streamID);
     bool SetVolume(int volume, const char* streamID);
+    // These hold until they are called again or the play ends.
+    bool SwitchAudio(const char* streamID, bool active);
+    bool SwitchVideo(const char* streamID, bool active, int layer);
     // Runs the job with the stream's channel, if it has one by then. `function` is for the log.
     bool WithChannel(const char* function, const char* streamID,
                      std::function<void(int channel)> job);
@@ -50,7 +53,8 @@ public:
     void Stop(PlayState& play) { End(play, 0); }
     // Stops it unless something still records it.
     void Release(PlayState& play);
-    // After a change of what it is used for: receives only the media that this needs.
+    // After a change of what it is used for: receives only the media that this needs, and what the
+    // application wants.
     void Activate(const PlayState& play);
     std::vector<PlayState>& All() { return m_table.All(); }
     void Rename(PlayState& play, const std::string& streamID) { m_table.Rename(play, streamID); }

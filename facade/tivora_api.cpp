@@ -268,17 +268,13 @@ bool TakeSnapshot(const char* streamID) {
 bool ActivateAudioPlayStream(const char* streamID, bool active) {
     TV_LOG(ESYSLOG_NOTICE, "[ActivateAudioPlayStream] stream: %s, active: %d",
            ShownStream(streamID).c_str(), active);
-    return Impl().GetPlays().WithChannel(
-        "ActivateAudioPlayStream", streamID,
-        [active](int channel) { AV::ActivateAudioPlayStream(channel, active); });
+    return Impl().GetPlays().SwitchAudio(streamID, active);
 }
 
 bool ActivateVideoPlayStream(const char* streamID, bool active, AV::VideoStreamLayer layer) {
     TV_LOG(ESYSLOG_NOTICE, "[ActivateVideoPlayStream] stream: %s, active: %d, videoLayer: %d",
            ShownStream(streamID).c_str(), active, layer);
-    return Impl().GetPlays().WithChannel(
-        "ActivateVideoPlayStream", streamID,
-        [active, layer](int channel) { AV::ActivateVideoPlayStream(channel, active, layer); });
+    return Impl().GetPlays().SwitchVideo(streamID, active, layer);
 }
 
 void EnableExternalRender(bool enable) {

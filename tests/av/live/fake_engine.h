@@ -22,6 +22,7 @@ public:
         std::string url;
         uint64_t seq = 0;
         std::string address;
+        int channel = 0;
     };
 
     // What was asked since the last time, as "play a; stop; ": URLs by their last part.
@@ -62,6 +63,9 @@ public:
     std::atomic<bool> begins{false};  // every play at once
     std::array<std::atomic<int>, 15> volumes{};
     std::array<std::atomic<bool>, 15> decodes{};
+    std::array<std::atomic<bool>, 15> receivesSound{};
+    std::array<std::atomic<bool>, 15> receivesPictures{};
+    std::array<std::atomic<int>, 15> layers{};
     std::function<void(int channel, const AVE::MediaFrame&)> onPicture;
     std::function<void(int channel)> onSideInfo;
     std::shared_ptr<AVE::CExternalDataSource> externalSource;
@@ -90,7 +94,7 @@ public:
         Note("play " + text.substr(text.rfind('/') + 1) + (address ? "" : " without address"));
         {
             std::lock_guard lock(m_mutex);
-            m_play = {text, seq, address ? address : ""};
+            m_play = {text, seq, address ? address : "", channel};
         }
         m_bytes = 0;
         if (begins) notify.load()->AVE_OnPlayBegin(channel, url, seq);
@@ -100,8 +104,15 @@ public:
         Note("stop");
         return 0;
     }
-    int ActivateAudioPlayStream(int, bool) override { return 0; }
-    int ActivateVideoPlayStream(int, bool, int) override { return 0; }
+    int ActivateAudioPlayStream(int channel, bool active) override {
+        receivesSound.at(size_t(channel)) = active;
+        return 0;
+    }
+    int ActivateVideoPlayStream(int channel, bool active, int layer) override {
+        receivesPictures.at(size_t(channel)) = active;
+        layers.at(size_t(channel)) = layer;
+        return 0;
+    }
     int GetPlayOutStatus(int, AVE::PlayOutStatus* status) override {
         m_bytes = m_bytes + bytesPerQuery;
         status->videoBytes = m_bytes;
