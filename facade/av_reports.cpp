@@ -94,7 +94,7 @@ void AVReports::OnRecordFilePath(const char* streamID, const char* path, int kin
 void AVReports::OnExternalRecordEnd(int channel, const char* path, int reason) {
     TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoTivoraImpl::OnExternalRecordEnd] channel: %d, path: %s",
            channel, Shown(path));
-    m_records.OnExternalEnd(path, reason);
+    m_records.OnExternalEnd(channel, path, reason);
 }
 
 void AVReports::OnExternalMediaDataSource(int index, AVE::CExternalDataSource* source) {

@@ -161,8 +161,9 @@ void Records::OnEnd(const char* avStreamID, const char* path, int reason) {
         return recordPath == endedPath && (!*avStreamID || AVStreamID(recordedID) == avStreamID);
     };
     // Of two records of the same stream and path the stopped one ends first.
-    const auto stopped = std::ranges::find_if(
-        m_ending, [&](const RecordID& record) { return hasEnded(record.streamID, record.path); });
+    const auto stopped = std::ranges::find_if(m_ending, [&](const RecordID& record) {
+        return record.externalIndex < 0 && hasEnded(record.streamID, record.path);
+    });
     const auto play = std::ranges::find_if(m_plays.All(), [&](const PlayState& play) {
         return hasEnded(play.streamID, play.recordPath);
     });
@@ -209,7 +210,7 @@ void Records::RecordExternal(const Request& request) {
 }
 
 void Records::StopRecord(ExternalStream& stream) {
-    m_ending.push_back({stream.streamID, std::exchange(stream.recordPath, {})});
+    m_ending.push_back({stream.streamID, std::exchange(stream.recordPath, {}), stream.index});
     AV::StopRecord(stream.index, true, 0);
     m_external.Release(stream);
 }
@@ -219,16 +220,19 @@ void Records::OnStoppingAll() {
         if (stream.IsRecorded()) StopRecord(stream);
 }
 
-void Records::OnExternalEnd(const char* path, int reason) {
-    const std::string endedPath = path ? path : "";
+void Records::OnExternalEnd(int index, const char* path, int reason) {
+    const std::string_view endedPath = path ? path : "";
     std::string streamID;
-    if (const auto stopped = std::ranges::find(m_ending, endedPath, &RecordID::path);
-        stopped != m_ending.end()) {
+    const auto stopped = std::ranges::find_if(m_ending, [&](const RecordID& record) {
+        return record.externalIndex == index && record.path == endedPath;
+    });
+    const auto stream = std::ranges::find_if(m_external.All(), [&](const ExternalStream& stream) {
+        return stream.index == index && stream.recordPath == endedPath;
+    });
+    if (stopped != m_ending.end()) {
         streamID = stopped->streamID;
         m_ending.erase(stopped);
-    } else if (const auto stream =
-                   std::ranges::find(m_external.All(), endedPath, &ExternalStream::recordPath);
-               stream != m_external.All().end()) {
+    } else if (stream != m_external.All().end()) {
         // It ended by itself.
         streamID = stream->streamID;
         stream->recordPath.clear();

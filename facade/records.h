@@ -36,7 +36,7 @@ public:
 
     // What the AV layer reports, under its own names of streams.
     void OnEnd(const char* avStreamID, const char* path, int reason);
-    void OnExternalEnd(const char* path, int reason);
+    void OnExternalEnd(int index, const char* path, int reason);
     void OnPlayEvent(int event, const std::string& streamID);
 
 private:
@@ -50,6 +50,7 @@ private:
     struct RecordID {
         std::string streamID;
         std::string path;
+        int externalIndex = -1;  // of a stream that the application feeds
     };
 
     void DoStart(const Request& request);
