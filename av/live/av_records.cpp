@@ -11,7 +11,7 @@ namespace VUMO::AV {
 namespace {
 
 constexpr char kTag[] = "Impl";
-constexpr int kMuxerOutToCallback = 2;  // paths are only names then
+constexpr int kMuxerOutToCallback = 2;
 
 int EngineChannel(int channel, bool isExternal) {
     return isExternal ? channel + AVE::GetMaxChannels() : channel;
@@ -62,9 +62,13 @@ void AvRecords::StartRecord(const std::string& path, int channel, int muxerStrea
 
 void AvRecords::DoStartRecord(int channel, AVE::RecordSettings record) {
     const std::string& path = record.path;
-    const bool isFileTaken = !record.toSink && m_records.IsRecording(path);
+    const bool isFile = !record.toSink || !AVE::CanGoToSink(channel, record);
+    const bool isFileTaken = isFile && m_records.IsRecording(path);
     // Before the engine hears of it: it may refuse while it is being asked.
-    const auto number = m_records.Start(channel, path, m_show.GetPlayStreamID(channel));
+    const auto number = m_records.Start({.channel = channel,
+                                         .path = path,
+                                         .isFile = isFile,
+                                         .streamID = m_show.GetPlayStreamID(channel)});
     if (!number) {
         TV_LOG(ESYSLOG_WARNING, "KEY_RECORD [VumoAVApiImpl::StartRecord] chn:%d still records",
                channel);

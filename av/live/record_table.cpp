@@ -12,12 +12,13 @@ bool RecordTable::Any(Condition condition) const {
                                [&](const auto& record) { return condition(record.second); });
 }
 
-std::optional<uint64_t> RecordTable::Start(int channel, const std::string& path,
-                                           const std::string& streamID) {
-    if (Any([&](const Entry& entry) { return entry.isRecording && entry.channel == channel; }))
+std::optional<uint64_t> RecordTable::Start(Entry record) {
+    if (Any([&](const Entry& entry) {
+            return entry.isRecording && entry.channel == record.channel;
+        }))
         return std::nullopt;
     std::lock_guard lock(m_mutex);
-    m_records[++m_newest] = {.channel = channel, .path = path, .streamID = streamID};
+    m_records[++m_newest] = std::move(record);
     return m_newest;
 }
 
@@ -42,7 +43,9 @@ bool RecordTable::Has(int channel) const {
 }
 
 bool RecordTable::IsRecording(const std::string& path) const {
-    return Any([&](const Entry& entry) { return entry.isRecording && entry.path == path; });
+    return Any([&](const Entry& entry) {
+        return entry.isRecording && entry.isFile && entry.path == path;
+    });
 }
 
 bool RecordTable::Uses(int channel, const std::string& path) const {

@@ -18,20 +18,20 @@ public:
     struct Entry {
         int channel = 0;  // of the engine
         std::string path;
+        bool isFile = true;  // or only a name
         std::string streamID;
         int reason = 0;  // given to Stop()
         bool isRecording = true;
     };
 
     // The record's number. Nothing: the channel still records, and nothing changed.
-    std::optional<uint64_t> Start(int channel, const std::string& path,
-                                  const std::string& streamID);
+    std::optional<uint64_t> Start(Entry record);
     // False: the channel records nothing.
     bool Stop(int channel, int reason);
     void StopAll();  // the engine ends them itself
 
     bool Has(int channel) const;
-    bool IsRecording(const std::string& path) const;
+    bool IsRecording(const std::string& path) const;  // into that file
     // Also of a record that was stopped, until its end is taken.
     bool Uses(int channel, const std::string& path) const;
 

@@ -1,6 +1,7 @@
 #include "engine/control/engine.h"
 
 #include "engine/control/engine_impl.h"
+#include "engine/control/record_container.h"
 #include "engine/framework/engine_config.h"
 #include "engine/framework/log.h"
 
@@ -27,6 +28,10 @@ int GetExternalChannelCount() {
 }
 bool CanPlay(const char* url) {
     return url && CNetSrcProxy::CanOpen(url);
+}
+bool CanGoToSink(int channel, const RecordSettings& settings) {
+    return channel < GetMaxChannels() && settings.separateAudio == SeparateAudio::No &&
+           ContainerOfPath(settings.path) != MuxType::Hls;
 }
 const char* GetEngineVersion() {
     return "0601-3090-g6b3b22a02";

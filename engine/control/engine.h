@@ -203,6 +203,10 @@ int GetExternalChannelCount();
 // Whether StartPlay() has a source for the URL's scheme.
 bool CanPlay(const char* url);
 
+// Whether a record's bytes can go to CRecordDataCallback. HLS, separate sound and what the
+// application feeds go into files in any case.
+bool CanGoToSink(int channel, const RecordSettings& settings);
+
 const char* GetEngineVersion();
 const char* GetEngineBuildTime();
 

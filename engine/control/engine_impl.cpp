@@ -285,6 +285,7 @@ int CEngineImpl::StartRecord(int channel, const RecordSettings& wanted) {
     }
     RecordSettings settings = wanted;
     settings.type = *container;
+    settings.toSink = wanted.toSink && CanGoToSink(channel, wanted);
     settings.writeMetadata = m_context.IsCloudRecorder();
     return target->Start(settings);
 }

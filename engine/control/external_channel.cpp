@@ -41,7 +41,6 @@ void CExternalChannel::AddTo(CModuleGraph& graph) {
 
 void CExternalChannel::CompleteSettings(RecordSettings& settings) {
     settings.separateAudio = SeparateAudio::No;
-    settings.toSink = false;
 }
 
 void CExternalChannel::StartFeed(const RecordSettings& settings) {

@@ -76,7 +76,6 @@ int CMuxer::Start(RecordSettings settings) {
         settings.separateAudio = SeparateAudio::Aac;
     }
 
-    settings.toSink = settings.toSink && !isHls && settings.separateAudio == SeparateAudio::No;
     Log("[INFO] Muxer -- muxer out type:%d.\n", settings.toSink ? 2 : 1);
     // The limit is for disks; the application gets few large blocks.
     settings.cacheLimit = settings.toSink ? CRecordFile::kMaxCache : m_cacheLimit;

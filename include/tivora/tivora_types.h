@@ -18,7 +18,9 @@ enum MuxerStreamType : int {
 
 enum MuxerOutType : int {
     kMuxerToFile = 1,
-    kMuxerToCallback = 2,  // ICallback::OnRecordData and OnRecordSeek instead of a file
+    // ICallback::OnRecordData and OnRecordSeek instead of a file. Only HLS, separate sound and
+    // streams that the application feeds are written into files all the same.
+    kMuxerToCallback = 2,
 };
 
 // Codes of OnLoginRoom, OnDisconnect, OnKickOut, OnRecordEnd and OnPlayStateUpdate that this

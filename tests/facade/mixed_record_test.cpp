@@ -461,4 +461,36 @@ TEST(ExternalStream, IsRecordedSinglyAndInTheMixInStepWithItself) {
     }
 }
 
+TEST(ExternalStream, AFileHasOneWriter) {
+    Feeder app;
+    app.EnterRoom();
+    VumoRecordSingleStreamConfig external;
+    external.isExternal = true;
+    const auto start = [&](const char* stream, const std::string& path) {
+        StartRecordSingleStream(stream, path.c_str(), kMuxerBoth, 0, &external);
+    };
+    for (const auto type : {kMuxerToFile, kMuxerToCallback}) {
+        SCOPED_TRACE(type);
+        SetMuxerOutType(type);
+        const std::string path = app.dir.File(std::to_string(type) + ".flv");
+        const std::string next = app.dir.File(std::to_string(type) + "-next.flv");
+        const int closed = app.Count("source mine off");
+        start("mine", path);
+        ASSERT_TRUE(app.WaitFor("begin mine " + path));
+        start("other", path);
+        EXPECT_TRUE(app.WaitFor("end other " + path + " " + std::to_string(kRecordRefused)));
+        EXPECT_EQ(app.Count("source mine off"), closed) << "its record goes on";
+
+        StopRecordSingleStream("mine");
+        start("mine", next);
+        EXPECT_TRUE(app.WaitFor("begin mine " + next));
+        StopRecordSingleStream("mine");
+        EXPECT_TRUE(app.WaitFor("end mine " + next + " 0"));
+        EXPECT_EQ(app.Count("end mine " + path + " 0"), 1);
+        EXPECT_EQ(test::DecodeErrors(path), "");
+        StopRecordSingleStream("other");
+    }
+    SetMuxerOutType(kMuxerToFile);
+}
+
 }  // namespace

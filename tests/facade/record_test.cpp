@@ -240,6 +240,25 @@ TEST_F(RecordRoom, AFileHasOneWriter) {
     EXPECT_EQ(test::DecodeErrors(path), "");
 }
 
+// HLS is written into files also when others go to the application, which may give them any name.
+TEST_F(RecordRoom, OnlyAFileHasOneWriter) {
+    auto feed = media->Publish(clip, "s0", 1, {"-f", "flv", media->RtmpUrl("s1"), "-c", "copy"});
+    app.EnterRoom();
+    SetMuxerOutType(kMuxerToCallback);
+    const std::string name = Path("same"), hls = app.dir.File("same.m3u8");
+    for (const std::string& path : {name, hls}) {
+        ASSERT_TRUE(Start("s0", path));
+        ASSERT_TRUE(Start("s1", path));
+        EXPECT_TRUE(app.WaitFor("begin s0 " + path));
+        EXPECT_TRUE(app.WaitFor(path == name
+                                    ? "begin s1 " + path
+                                    : "end s1 " + path + " " + std::to_string(kRecordRefused)));
+        StopRecordSingleStream("s0");
+        StopRecordSingleStream("s1");
+    }
+    SetMuxerOutType(kMuxerToFile);
+}
+
 // A pipe without a reader stands for the disk.
 TEST_F(RecordRoom, ADiskThatHangsHoldsUpOnlyItsOwnRecord) {
     auto feed = media->Publish(clip, "s0");

@@ -93,11 +93,11 @@ TEST(LiveStateMonitor, KnowsWhatArrivesOnEachChannel) {
 
 TEST(RecordTable, FindsTheRecordThatEnded) {
     RecordTable table;
-    const auto first = table.Start(1, "a", "stream");
-    EXPECT_FALSE(table.Start(1, "b", "")) << "still recording";
+    const auto first = table.Start({.channel = 1, .path = "a", .streamID = "stream"});
+    EXPECT_FALSE(table.Start({.channel = 1, .path = "b"})) << "still recording";
     EXPECT_TRUE(table.Stop(1, 7));
     EXPECT_FALSE(table.Stop(1, 8));
-    const auto second = table.Start(1, "a", "");
+    const auto second = table.Start({.channel = 1, .path = "a"});
     ASSERT_TRUE(first && second) << "the same file again";
     EXPECT_EQ(table.StreamOf(*first, "next"), "stream");
     EXPECT_EQ(table.StreamOf(*second, "next"), "next") << "was started before its play";
