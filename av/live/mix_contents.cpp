@@ -79,6 +79,7 @@ void MixContents::SetOutput(const MixOutputConfig& output, const ImageWatermarkC
            "KEY_RECORD [VumoAVApiImpl::SetMixStreamRecordConfig] %d x %d, fps:%d, video "
            "bitrate:%d, audio bitrate:%d",
            output.width, output.height, output.fps, output.videoBitrate, output.audioBitrate);
+    m_inputs.clear();  // each begins anew in the next record
     if (output == m_output) return SetWatermark(watermark);
     m_output = output;
     TV_LOG(ESYSLOG_NOTICE,

@@ -123,6 +123,10 @@ TEST_F(MixedRecordTest, NextRecordCarriesNothingOfTheFormer) {
     EXPECT_TRUE(Layout()->background);
     EXPECT_TRUE(Layout()->timecode);
     mix.SetInputs({Input(0), Input(1)});
+    mix.SetPlayVolume(0, 1);
+    mix.SetOutput(output, mark);
+    mix.SetInputs({Input(1)});
+    EXPECT_EQ(engine->volumes[1], 100);
 
     mix.SetOutput({.fps = 15, .width = 320, .height = 240}, {});
     EXPECT_EQ(stops, 2);
