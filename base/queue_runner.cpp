@@ -63,4 +63,11 @@ unsigned CVumoQueueRunner::PostDelayedTask(CRefCount* holder, std::function<void
     return task->PushDelayTask(std::move(call), delayMs, false);
 }
 
+void CVumoQueueRunner::PostAndWait(CRefCount* holder, std::function<void()> job,
+                                   CVUMOTaskBase* task) {
+    const auto done = std::make_shared<CVUMOEvent>();
+    PostDelayedTask(holder, std::move(job), task, 0, done);
+    while (done->Wait(CVUMOTaskBase::kMissingRetryMs) != 0) CVUMOTaskBase::StartMissing();
+}
+
 }  // namespace VUMO::BASE

@@ -39,6 +39,9 @@ public:
                                     CVUMOTaskBase* task, int64_t delayMs,
                                     std::shared_ptr<CVUMOEvent> event = nullptr);
 
+    // Returns when the function ran or was dropped. Not on the task's own thread.
+    static void PostAndWait(CRefCount* holder, std::function<void()> job, CVUMOTaskBase* task);
+
     CRefCount* GetHolder() const { return m_holder; }
 
 private:

@@ -2,12 +2,34 @@
 
 #include <poll.h>
 
+#include <algorithm>
+#include <mutex>
+#include <set>
 #include <utility>
 
 #include "base/log.h"
 #include "base/system.h"
 #include "base/thread.h"
 #include "base/thread_slots.h"
+
+namespace {
+
+constexpr char kTag[] = "task";
+
+// The tasks between their Start() and Stop().
+struct Started {
+    std::mutex mutex;  // guards their m_thread too
+    std::set<CVUMOTaskBase*> tasks;
+    std::atomic<bool> isOneMissing{false};  // the system had no thread for it
+};
+
+// Never destroyed: tasks may end after the static objects.
+Started& GetStarted() {
+    static Started& started = *new Started;
+    return started;
+}
+
+}  // namespace
 
 CVUMOTaskBase::CVUMOTaskBase(const char* name, unsigned idleSleepMs, int priority)
     : m_name(name ? name : ""), m_idleSleepMs(idleSleepMs), m_priority(priority) {
@@ -40,36 +62,57 @@ int CVUMOTaskBase::Release() {
 }
 
 bool CVUMOTaskBase::Start() {
-    std::lock_guard lock(m_threadMutex);
-    if (m_thread || m_stop) {
+    Started& started = GetStarted();
+    std::unique_lock lock(started.mutex);
+    if (m_isStarted || m_stop) {
         vumolog_print_inner(ESYSLOG_WARNING, "task", __LINE__,
-                            m_thread ? "thread[%d] aready started!" : "thread[%d] was stopped!",
+                            m_stop ? "thread[%d] was stopped!" : "thread[%d] aready started!",
                             vumothread_gettid());
         return false;
     }
-    m_thread = vumothread_create(ThreadBody, this, m_priority);
-    return m_thread != nullptr;
+    m_isStarted = true;
+    started.tasks.insert(this);
+    if (CreateThread()) return true;
+    started.isOneMissing = true;
+    for (CVUMOTaskBase* task : started.tasks) task->m_queue.Wake();  // they may sleep for long
+    lock.unlock();
+    TV_LOG(ESYSLOG_ERROR, "no thread for Task[%s] yet, trying again", m_name.c_str());
+    return true;
 }
 
-bool CVUMOTaskBase::IsRunning() const {
-    std::lock_guard lock(m_threadMutex);
-    return m_thread && !m_stop;
+bool CVUMOTaskBase::StartMissing() {
+    Started& started = GetStarted();
+    if (!started.isOneMissing) return true;
+    std::lock_guard lock(started.mutex);
+    started.isOneMissing = !std::ranges::all_of(started.tasks, &CVUMOTaskBase::CreateThread);
+    return !started.isOneMissing;
+}
+
+// With the lock on the started tasks. True when the task has its thread, or needs none any more.
+bool CVUMOTaskBase::CreateThread() {
+    if (!m_thread && !m_stop) m_thread = vumothread_create(ThreadBody, this, m_priority);
+    return m_thread || m_stop;
 }
 
 bool CVUMOTaskBase::Stop() {
     vumothread* thread;
+    bool neverRan;
     {
-        std::lock_guard lock(m_threadMutex);
-        if (!m_thread) {
-            vumolog_print_inner(ESYSLOG_WARNING, "task", __LINE__,
-                                "thread[%d] has not started yet!", vumothread_gettid());
-            return false;
-        }
-        m_stop = true;
-        if (IsCurrent()) return true;
-        m_queue.Wake();
+        Started& started = GetStarted();
+        std::lock_guard lock(started.mutex);
+        const bool wasStarted = started.tasks.erase(this) != 0;
+        if (wasStarted) m_stop = true;
+        neverRan = wasStarted && !m_thread;
+        if (m_thread && IsCurrent()) return true;
         thread = std::exchange(m_thread, nullptr);
     }
+    if (neverRan) m_queue.Close();  // nobody waits for what nobody will run
+    if (!thread) {
+        vumolog_print_inner(ESYSLOG_WARNING, "task", __LINE__, "thread[%d] has not started yet!",
+                            vumothread_gettid());
+        return false;
+    }
+    m_queue.Wake();
     vumothread_terminate(thread, -1);
     return true;
 }
@@ -79,11 +122,15 @@ bool CVUMOTaskBase::IsCurrent() const {
 }
 
 unsigned CVUMOTaskBase::PushTask(tagCallTask task) {
-    return m_queue.Push(std::move(task));
+    const unsigned id = m_queue.Push(std::move(task));
+    StartMissing();
+    return id;
 }
 
 unsigned CVUMOTaskBase::PushDelayTask(tagCallTask task, int64_t delayMs, bool repeat) {
-    return m_queue.PushDelayed(std::move(task), vumo_steady_ms(), delayMs, repeat);
+    const unsigned id = m_queue.PushDelayed(std::move(task), vumo_steady_ms(), delayMs, repeat);
+    StartMissing();
+    return id;
 }
 
 bool CVUMOTaskBase::CancelTask(unsigned id) {
@@ -103,7 +150,7 @@ int CVUMOTaskBase::ThreadBody(void* argument) {
     // Nobody is left to give the thread back or to delete the task.
     vumothread* thread;
     {
-        std::lock_guard lock(self->m_threadMutex);
+        std::lock_guard lock(GetStarted().mutex);
         thread = std::exchange(self->m_thread, nullptr);
     }
     vumothread_terminate(thread, -1);
@@ -122,6 +169,8 @@ void CVUMOTaskBase::Runloop() {
         const bool ran = RunOnce();
         int waitMs = ran ? 0 : m_queue.SleepMs(vumo_steady_ms());
         if (m_queue.WakeFd() < 0 && waitMs != 0) waitMs = static_cast<int>(m_idleSleepMs);
+        if (waitMs != 0 && !StartMissing())
+            waitMs = waitMs < 0 ? kMissingRetryMs : std::min(waitMs, kMissingRetryMs);
         Sleep(m_queue.WakeFd(), waitMs);
         m_queue.Awake();
     }

@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 #include <string>
 
 #include "base/call_task.h"
@@ -16,6 +15,10 @@ struct vumothread;
 // ones in posting order, delayed ones when they are due. In between the thread sleeps. Every public
 // operation may be called from any thread.
 //
+// From Start() to Stop() the thread runs. When the system has none to give, the task gets it as
+// soon as there is one again: each post tries, and so does every other task thread, ten times a
+// second.
+//
 // Created on the heap, with one reference: MakeRef<CVUMOTaskBase>("log", 10, 1). Whoever releases
 // the last reference ends the thread, and waits for it unless he is on it.
 class CVUMOTaskBase : public CRefCountSafe {
@@ -26,13 +29,18 @@ public:
 
     int Release() override;
 
-    // False when the thread runs already or was stopped: a stopped task does not start again.
+    // False when the task was started before, or stopped: a stopped one does not start again.
     bool Start();
-    // The thread exists and nobody asked it to stop.
-    bool IsRunning() const;
+    // Started, and nobody asked it to stop. Its thread may still be missing.
+    bool IsRunning() const { return m_isStarted && !m_stop; }
     // Lets the queued immediate jobs run, drops the delayed ones and ends the thread. Waits for
-    // that, except on the task's own thread. False when there is no thread.
+    // that, except on the task's own thread. Without a thread every job is dropped.
+    // False when there is no thread.
     bool Stop();
+    // Tries to start every thread that is missing; false while one is. Who waits for a job calls it
+    // each kMissingRetryMs: he may be the only one who can.
+    static bool StartMissing();
+    static constexpr int kMissingRetryMs = 100;
 
     // Returns the job's identifier, 0 when the task takes no more (its thread has ended). Jobs
     // posted before Start() wait for it.
@@ -63,6 +71,7 @@ protected:
     virtual void OnThreadStop();
 
 private:
+    bool CreateThread();
     static int ThreadBody(void* self);
     void Runloop();
 
@@ -71,10 +80,10 @@ private:
     const int m_priority;
     CTaskQueue m_queue;
     std::atomic<int> m_threadId{0};
+    std::atomic<bool> m_isStarted{false};
     std::atomic<bool> m_stop{false};
     std::atomic<bool> m_abandoned{false};  // the last owner let go on this thread
-    mutable std::mutex m_threadMutex;
-    vumothread* m_thread = nullptr;
+    vumothread* m_thread = nullptr;        // guarded by the lock on all started tasks
 };
 
 // A plain task thread of middle priority, not started; the caller owns the reference.

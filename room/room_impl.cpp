@@ -49,16 +49,17 @@ void VumoRoomImpl::Destroy(std::unique_ptr<VumoRoomImpl> module) {
     }
     // The last job, after all that is queued. A task that takes no more drops it, and with it the
     // module, here.
-    const auto done = mayWait ? std::make_shared<CVUMOEvent>() : nullptr;
     auto job = [task, stops = ownsTask && !mayWait,
                 held = std::shared_ptr<VumoRoomImpl>(std::move(module))]() mutable {
         held.reset();
         if (stops) task->Stop();
     };
-    BASE::CVumoQueueRunner::PostDelayedTask(static_cast<CRefCount*>(nullptr), std::move(job),
-                                            task.get(), 0, done);
-    if (!done) return;
-    done->Wait();
+    CRefCount* const always = nullptr;
+    if (!mayWait) {
+        BASE::CVumoQueueRunner::PostTask(always, std::move(job), task.get());
+        return;
+    }
+    BASE::CVumoQueueRunner::PostAndWait(always, std::move(job), task.get());
     if (ownsTask) task->Stop();
 }
 

@@ -85,8 +85,7 @@ CVumoHttpCenter::~CVumoHttpCenter() {
 
 void CVumoHttpCenter::Stop() {
     if (m_isStopped.exchange(true)) return;
-    // Everything posted before runs first; what comes after finds the centre closed.
-    PostToHc([this] {
+    const auto close = [this] {
         m_closed = true;
         m_sockets.clear();
         const TlsUse tls;
@@ -100,22 +99,21 @@ void CVumoHttpCenter::Stop() {
         m_requests.clear();
         curl_multi_cleanup(m_multi);
         m_sockets.clear();
-    });
-    m_hc->Stop();
+    };
+    // Everything posted before runs first; what comes after finds the centre closed.
+    PostToHc(close);
+    if (!m_hc->Stop()) close();  // there was no thread for it
 }
 
 void CVumoHttpCenter::Init(CRefCount* scope, CVUMOTaskBase* task) {
-    {
-        std::lock_guard lock(m_ownerMutex);
-        if (scope) m_scope = CRefPtr<CRefCount>(scope);
-        if (task) m_task = CRefPtr<CVUMOTaskBase>(task);
-    }
-    if (!m_hc->IsRunning()) m_hc->Start();
+    std::lock_guard lock(m_ownerMutex);
+    if (scope) m_scope = CRefPtr<CRefCount>(scope);
+    if (task) m_task = CRefPtr<CVUMOTaskBase>(task);
 }
 
-void CVumoHttpCenter::PostToHc(std::function<void()> job) {
+void CVumoHttpCenter::PostToHc(std::function<void()> job, CRefCount* scope, int delayMs) {
     if (!m_hc->IsRunning()) m_hc->Start();
-    CVumoQueueRunner::PostTask(static_cast<CRefCount*>(nullptr), std::move(job), m_hc.get());
+    CVumoQueueRunner::PostDelayedTask(scope, std::move(job), m_hc.get(), delayMs);
 }
 
 int CVumoHttpCenter::StartRequest(const HttpRequestBuilder& builder,
@@ -146,11 +144,8 @@ void CVumoHttpCenter::StartTry(RequestInfo request, int delayMs) {
         std::lock_guard lock(m_ownerMutex);
         scope = m_scope;
     }
-    if (!m_hc->IsRunning()) m_hc->Start();
-    CVumoQueueRunner::PostDelayedTask(
-        scope.get(),
-        [this, request = std::move(request)]() mutable { LaunchTry(std::move(request)); },
-        m_hc.get(), delayMs);
+    PostToHc([this, request = std::move(request)]() mutable { LaunchTry(std::move(request)); },
+             scope.get(), delayMs);
 }
 
 void CVumoHttpCenter::LaunchTry(RequestInfo request) {

@@ -104,7 +104,8 @@ private:
         int64_t startMs = 0;
     };
 
-    void PostToHc(std::function<void()> job);
+    // Starts "hc" when it is needed first. The job is dropped once the scope's object is gone.
+    void PostToHc(std::function<void()> job, CRefCount* scope = nullptr, int delayMs = 0);
     void StartTry(RequestInfo request, int delayMs = 0);
     void LaunchTry(RequestInfo request);
     void Respond(const RequestInfo& request, std::shared_ptr<std::string> body, int error);

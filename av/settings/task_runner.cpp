@@ -50,11 +50,8 @@ void PostToTask(Job job, CVUMOTaskBase* task) {
 
 void RunOnTaskAndWait(Job job, CVUMOTaskBase* task) {
     if (!task || IsOnTask(task)) return job();
-    // The runner sets the event for a dropped job too. A thread that never ran would keep it.
-    if (!task->IsRunning()) task->Start();
-    auto done = std::make_shared<CVUMOEvent>();
-    if (CVumoQueueRunner::PostDelayedTask(GetAVScope(), std::move(job), task, 0, done))
-        done->Wait();
+    if (!task->IsRunning()) task->Start();  // else nobody might, while we wait
+    CVumoQueueRunner::PostAndWait(GetAVScope(), std::move(job), task);
 }
 
 }  // namespace VUMO::AV

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <atomic>
 #include <memory>
+#include <optional>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -15,6 +17,7 @@
 #include "base/task_io.h"
 #include "base/task_thread.h"
 #include "base/thread.h"
+#include "support/no_threads.h"
 
 using VUMO::BASE::CVumoQueueRunner;
 
@@ -116,6 +119,44 @@ TEST(TaskThread, WaiterIsReleasedWhenTheJobIsDropped) {
     thread.Get()->Stop();
     EXPECT_EQ(late->Wait(0), 0) << "queued when the thread ended";
     EXPECT_EQ(post(&alive, 0)->Wait(0), 0) << "posted after its end";
+}
+
+// The shortage passes, and then there is one who helps the task to its thread.
+TEST(TaskThread, AThreadThatWasNotToBeHadComesLater) {
+    const auto job = [](std::shared_ptr<CVUMOEvent> done) {
+        return tagCallTask(nullptr, [done] { return done->Set(), 0u; });
+    };
+    for (const std::string helper : {"a later post", "another task", "who waits"}) {
+        const auto other = helper == "another task" ? std::make_unique<CTaskThread>() : nullptr;
+        CVUMOEvent begun;
+        std::optional<NoThreads> shortage;
+        std::thread relief([&] {
+            begun.Wait();
+            vumo_sleep_ms(200);
+            shortage.reset();
+        });
+        shortage.emplace();
+        const auto task = MakeRef<CVUMOTaskBase>("late", 10, 1);
+        const auto stopped = MakeRef<CVUMOTaskBase>("stopped", 10, 1);
+        task->Start();
+        stopped->Start();
+        const auto done = std::make_shared<CVUMOEvent>(), dropped = std::make_shared<CVUMOEvent>();
+        task->PushTask(job(done));
+        CVumoQueueRunner runner;
+        CVumoQueueRunner::PostDelayedTask(
+            &runner, [] { FAIL() << "ran on a stopped task"; }, stopped.get(), 0, dropped);
+        EXPECT_FALSE(stopped->Stop());
+        EXPECT_EQ(dropped->Wait(0), 0) << "nobody waits for a task that has no thread";
+        begun.Set();
+        if (helper == "who waits")
+            CVumoQueueRunner::PostAndWait(
+                nullptr, [] {}, task.get());
+        relief.join();
+        if (helper == "a later post") task->PushTask(job(std::make_shared<CVUMOEvent>()));
+        EXPECT_EQ(done->Wait(20000), 0) << helper;
+        EXPECT_FALSE(stopped->Start());
+        EXPECT_TRUE(task->Stop());
+    }
 }
 
 TEST(TaskThread, RepeatingJobEndsWithItsHolder) {
