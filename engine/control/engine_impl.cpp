@@ -115,7 +115,10 @@ int CEngineImpl::Start(EngineMode mode) {
         m_externals.back()->AddTo(m_graph);
     }
     if (IsMixing(mode)) m_mixed.AddTo(m_graph, Bind(this, &CEngineImpl::OnTick));
-    m_graph.Start();
+    if (!m_graph.Start()) {
+        TakeDown();
+        return -1;
+    }
     for (auto& channel : m_channels) channel->Prepare();
     Log("[INFO] engine -- started\n");
     m_started = true;
@@ -135,6 +138,12 @@ int CEngineImpl::Stop() {
     for (auto& channel : m_externals)
         if (auto* record = channel->Record()) record->Finish();
     m_mixed.Target().Stop();
+    TakeDown();
+    m_started = false;
+    return 0;
+}
+
+void CEngineImpl::TakeDown() {
     m_graph.Stop();
     m_mixed.OnStopped();
     m_receivers.ForgetPlayingChannels();
@@ -144,8 +153,6 @@ int CEngineImpl::Stop() {
     m_channels.clear();
     m_externals.clear();
     Log("[INFO] engine -- destroy: done\n");
-    m_started = false;
-    return 0;
 }
 
 CStreamChannel* CEngineImpl::Channel(int index) const {

@@ -73,6 +73,7 @@ private:
     CNetSrcProxy* Source(int channel) const;
     // Null for a channel that can't be recorded in this mode.
     CRecordTarget* RecordTarget(int channel);
+    void TakeDown();  // what Start() has set up
     int OnTick();
     void WriteSoundLevels();
     int RefuseRecord(int channel, const RecordSettings& record, RecordEnd reason);

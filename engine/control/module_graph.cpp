@@ -4,7 +4,12 @@
 
 namespace AVE {
 
-void CModuleGraph::Start() {
+static bool Refuse(const CModuleBase& module) {
+    LogError("[ERROR] engine -- module [%s] can't start\n", module.GetName());
+    return false;
+}
+
+bool CModuleGraph::Start() {
     for (auto* module : m_modules) {
         module->Prepare();
         module->SetContext(&m_context);
@@ -23,14 +28,15 @@ void CModuleGraph::Start() {
 
     for (auto* module : m_modules) {
         Log("[INFO] engine -- initializing module [%s]\n", module->GetName());
-        module->Init();
+        if (module->Init() != 0) return Refuse(*module);
     }
     Log("[INFO] engine -- start context\n");
     m_context.Start();
     for (auto* module : m_modules) {
         Log("[INFO] engine -- starting module [%s]\n", module->GetName());
-        module->Start();
+        if (module->Start() != 0) return Refuse(*module);
     }
+    return true;
 }
 
 void CModuleGraph::Stop() {

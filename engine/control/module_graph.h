@@ -19,8 +19,9 @@ public:
         m_joins.push_back({&from, output, &to, input});
     }
 
-    // Prepares all modules, makes the joins, then initialises and starts.
-    void Start();
+    // Prepares all modules, makes the joins, then initialises and starts. False: a module can't,
+    // such as one that gets no thread. Stop() then ends the others.
+    bool Start();
     // Returns when no module makes calls any more. The graph is empty afterwards.
     void Stop();
 

@@ -40,18 +40,25 @@ int CCenter::SetOutputPin(int index, const ModulePin& pin) {
 
 int CCenter::Init() {
     Uninit();
-    m_thread.Start("audio_timer");
-    return 0;
+    return m_thread.Start("audio_timer") ? 0 : -1;
 }
 
 int CCenter::Start() {
+    // A periodic kernel timer, so that ticks don't drift: a late thread reads how many it missed.
+    const int timer = timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC);
+    if (timer < 0) {
+        Log("[Error] CCenter -- create audio timer fd failed.\n");
+        return -1;
+    }
     {
         std::lock_guard lock(m_recordMutex);
         m_clock = 0;
         m_lastVideoTime = 0;
     }
     m_stop = false;
-    return m_thread.Post([this] { return TimerLoop(); }) ? 0 : -1;
+    if (m_thread.Post([this, timer] { return TimerLoop(timer); })) return 0;
+    close(timer);
+    return -1;
 }
 
 int CCenter::Stop() {
@@ -82,16 +89,10 @@ int CCenter::SetAudioOutput(MemberDelegate<int()> delegate) {
     return 0;
 }
 
-int CCenter::TimerLoop() {
-    const int timer = timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC);
-    // A periodic kernel timer, so that ticks don't drift: a late thread reads how many it missed.
+int CCenter::TimerLoop(int timer) {
     const itimerspec schedule{.it_interval = {.tv_nsec = 20000000},
                               .it_value = {.tv_nsec = 1000000}};
-    if (timer < 0 || timerfd_settime(timer, 0, &schedule, nullptr) != 0) {
-        Log("[Error] CCenter -- create audio timer fd failed.\n");
-        if (timer >= 0) close(timer);
-        return -1;
-    }
+    timerfd_settime(timer, 0, &schedule, nullptr);
     uint32_t countedSince = GetTickMs();
     int count = 0;
     while (!m_stop) {

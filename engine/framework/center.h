@@ -42,7 +42,7 @@ public:
     void Tick();
 
 private:
-    int TimerLoop();
+    int TimerLoop(int timer);
     int OnAudio(MediaFrame& frame);
     int OnVideo(MediaFrame& frame);
 

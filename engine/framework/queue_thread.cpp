@@ -20,12 +20,13 @@ bool CQueueThread::IsIdle() const {
     return m_tasks.empty() && !m_isInTask;
 }
 
-void CQueueThread::Start(const char* name, Tick tick) {
+bool CQueueThread::Start(const char* name, Tick tick) {
     std::lock_guard lock(m_mutex);
-    if (m_state != State::kStopped) return;
+    if (m_state != State::kStopped) return true;
     m_thread = StartNamedThread(name ? name : "no_name_thread",
                                 [this, tick = std::move(tick)] { Run(tick); });
     if (m_thread.joinable()) m_state = State::kRunning;
+    return m_state == State::kRunning;
 }
 
 int CQueueThread::Stop() {

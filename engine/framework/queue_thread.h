@@ -32,8 +32,8 @@ public:
         std::function<void()> function;  // empty: nothing
     };
 
-    // Does nothing when the thread runs already.
-    void Start(const char* name, Tick tick = {});
+    // False: the system has no thread left. Does nothing when the thread runs already.
+    bool Start(const char* name, Tick tick = {});
     // 0 when every queued task has run and the thread has ended; 1 when it was stopped before or
     // another thread is stopping it.
     int Stop();

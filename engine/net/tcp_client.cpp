@@ -57,9 +57,8 @@ int CTcpClient::StartThread(const char* name) {
         return -1;
     }
     m_bandwidth.Reset();
-    m_thread.Start(name ? (std::string(name) + "-tcp").c_str() : "tcp");
-    m_started = true;
-    return 0;
+    m_started = m_thread.Start(name ? (std::string(name) + "-tcp").c_str() : "tcp");
+    return m_started ? 0 : -1;
 }
 
 int CTcpClient::Connect(const char* host, uint16_t port) {

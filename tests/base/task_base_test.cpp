@@ -17,7 +17,7 @@
 #include "base/task_io.h"
 #include "base/task_thread.h"
 #include "base/thread.h"
-#include "support/no_threads.h"
+#include "support/shortages.h"
 
 using VUMO::BASE::CVumoQueueRunner;
 

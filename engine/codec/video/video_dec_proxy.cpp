@@ -49,8 +49,7 @@ int CVideoDecProxy::Init() {
     if (m_run->owner) return 0;
     m_run = std::make_shared<Run>();
     m_run->owner = this;
-    m_thread->Start("vdec");
-    return 0;
+    return m_thread->Start("vdec") ? 0 : -1;
 }
 
 int CVideoDecProxy::Start() {

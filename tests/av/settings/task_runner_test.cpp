@@ -5,6 +5,8 @@
 #include <set>
 
 #include "support/av_context.h"
+#include "support/shortages.h"
+#include "tivora/event.h"
 
 namespace VUMO::AV {
 namespace {
@@ -47,6 +49,23 @@ TEST(DnsTaskPool, GrowsToFiveWhileEveryThreadTimesOut) {
     EXPECT_EQ(pool.GetDNSTask(), *tasks.begin());
     pool.ResetDNSTaskTimeoutCount(good);
     EXPECT_EQ(pool.GetDNSTask(), good);
+}
+
+TEST(DnsTaskPool, ServesAgainAfterAShortageOfThreads) {
+    DnsTaskPool pool;
+    const auto lookUp = [&](int timeoutMs) {
+        CVUMOTaskIO* const task = pool.GetDNSTask();
+        const auto done = std::make_shared<CVUMOEvent>();
+        task->PushTask({nullptr, [done] { return done->Set(), 0u; }});
+        if (done->Wait(timeoutMs) == 0) return true;
+        pool.IncDNSTaskTimeoutCount(task);
+        return false;
+    };
+    {
+        const NoThreads shortage;
+        for (int i = 0; i < 6; ++i) EXPECT_FALSE(lookUp(1));
+    }
+    for (int i = 0; i < 6; ++i) EXPECT_TRUE(lookUp(5000));
 }
 
 }  // namespace

@@ -2,10 +2,12 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <optional>
 
 #include "engine/control/engine_fixture.h"
 #include "support/decode_errors.h"
 #include "support/media_server.h"
+#include "support/shortages.h"
 
 namespace AVE {
 namespace {
@@ -222,6 +224,27 @@ TEST_F(EngineTest, AFeedThatBeginsAnewKeepsPicturesAndSoundTogether) {
     for (const auto& packet : test::ProbePackets(path)) endMs[packet.video] = packet.ptsMs;
     EXPECT_NEAR(double(endMs[0]), double(endMs[1]), 700) << "the pause took 1500";
     EXPECT_GT(endMs[1], 2800);
+}
+
+TEST_F(EngineTest, AMixThatGetsNoClockEndsAtOnceAndTheNextOneRecords) {
+    const test::TempDir dir;
+    const std::string refused = dir.File("refused.flv"), good = dir.File("good.flv");
+    for (const bool lacksThreads : {true, false}) {
+        std::optional<NoThreads> threads;
+        std::optional<NoDescriptors> descriptors;
+        lacksThreads ? void(threads.emplace()) : void(descriptors.emplace());
+        EXPECT_NE(m_engine->Start(EngineMode::MixAndRecord), 0);
+        EXPECT_NE(m_engine->StartRecord(kMixedChannel, {.path = refused}), 0);
+        EXPECT_EQ(std::exchange(m_receiver.records[refused].ends, {}), std::vector{9});
+
+        threads.reset();
+        descriptors.reset();
+        ASSERT_EQ(m_engine->Start(EngineMode::MixAndRecord), 0);
+        m_engine->StartRecord(kMixedChannel, {.path = good});
+        EXPECT_TRUE(WaitForRecordedTime(kMixedChannel, 500));
+        m_engine->Stop();
+        EXPECT_EQ(std::exchange(m_receiver.records[good].ends, {}), std::vector{0});
+    }
 }
 
 }  // namespace

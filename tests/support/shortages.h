@@ -1,9 +1,10 @@
-// As long as this lives, no thread can be started in this process: the default stack doesn't fit
-// into the address space.
+// As long as one of these lives, this process gets no more threads, or no more descriptors.
 #pragma once
 
 #include <pthread.h>
+#include <sys/resource.h>
 
+// The default stack doesn't fit into the address space.
 class NoThreads {
 public:
     NoThreads() {
@@ -27,4 +28,19 @@ private:
     }
 
     size_t m_usual = 0;
+};
+
+class NoDescriptors {
+public:
+    NoDescriptors() {
+        getrlimit(RLIMIT_NOFILE, &m_usual);
+        const rlimit none{0, m_usual.rlim_max};
+        setrlimit(RLIMIT_NOFILE, &none);
+    }
+    ~NoDescriptors() { setrlimit(RLIMIT_NOFILE, &m_usual); }
+    NoDescriptors(const NoDescriptors&) = delete;
+    NoDescriptors& operator=(const NoDescriptors&) = delete;
+
+private:
+    rlimit m_usual{};
 };
