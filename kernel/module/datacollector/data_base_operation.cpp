@@ -29,11 +29,18 @@ std::string Scramble(std::string_view text) {
     return out;
 }
 
-// leveldb would wait for ever for the other end of a pipe.
+// leveldb would wait for ever for the other end of a pipe, and a repair leaves what it can't read
+// in a folder "lost".
 void RemoveAllButFiles(const std::string& folder) {
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator(folder, error))
-        if (!entry.is_regular_file(error)) unlink(entry.path().c_str());
+        if (!entry.is_regular_file(error)) std::filesystem::remove_all(entry.path(), error);
+}
+
+// A file that can't be read or written for now may be whole. But leveldb also calls it so when a
+// table is shorter than its contents say.
+bool IsDamage(const leveldb::Status& status) {
+    return !status.IsIOError() || status.ToString().ends_with(strerror(EINVAL));
 }
 
 }  // namespace
@@ -45,6 +52,7 @@ DataBaseOperation::~DataBaseOperation() = default;
 leveldb::Options DataBaseOperation::Options() const {
     leveldb::Options options;
     options.create_if_missing = true;
+    options.paranoid_checks = true;  // else it trusts blocks that it merges, and aborts over them
     options.write_buffer_size = kBufferBytes;
     options.block_cache = m_cache.get();
     return options;
@@ -58,25 +66,39 @@ bool DataBaseOperation::OpenDB(const std::string& name) {
     }
     std::unique_lock lock(m_mutex);
     m_name = name;
-    m_isOurs = false;
+    m_isOurs = Open();
+    return m_isOurs;
+}
+
+bool DataBaseOperation::OpenLate() {
+    std::unique_lock lock(m_mutex);
+    if (m_isOurs || m_name.empty() || !IsTimeToRetry()) return false;
+    m_isOurs = Open();
+    return m_isOurs;
+}
+
+bool DataBaseOperation::Open() {
     for (int attempt = 1; attempt <= kOpenAttempts; ++attempt) {
         const leveldb::Status status = TryOpen();
-        m_isOurs = status.ok();
-        if (m_isOurs) return true;
+        if (status.ok()) return true;
         TV_LOG(ESYSLOG_ERROR, "[DataBaseOperation::OpenDB] open DataBase failed %s",
                status.ToString().c_str());
-        // Another process holds the lock: trying again, or making the files anew, helps nobody.
-        if (status.IsIOError() && status.ToString().find("/LOCK: ") != std::string::npos)
-            return false;
-        if (attempt == kOpenAttempts - 1) DeleteLocked(name);
-        if (status.IsCorruption()) {
+        if (!IsDamage(status)) return false;
+        if (attempt < kOpenAttempts - 1) {
             TV_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::OpenDB] try reapire db");
-            leveldb::Options options = Options();
-            options.paranoid_checks = true;  // else it keeps tables with damaged blocks
-            leveldb::RepairDB(name, options);
+            leveldb::RepairDB(m_name, Options());
+        } else {
+            DeleteLocked(m_name);
         }
     }
     return false;
+}
+
+bool DataBaseOperation::IsTimeToRetry() {
+    const auto now = std::chrono::steady_clock::now();
+    if (now < m_lastRetry + retryInterval) return false;
+    m_lastRetry = now;
+    return true;
 }
 
 leveldb::Status DataBaseOperation::TryOpen() {
@@ -109,12 +131,9 @@ leveldb::Status DataBaseOperation::TryOpen() {
 
 bool DataBaseOperation::Reopen() {
     std::unique_lock lock(m_mutex);
-    const auto now = std::chrono::steady_clock::now();
-    if (!m_isOurs || now < m_lastReopen + reopenInterval) return false;
-    m_lastReopen = now;
-    const leveldb::Status status = TryOpen();
-    TV_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::Reopen] %s", status.ToString().c_str());
-    return status.ok();
+    if (!m_isOurs || !IsTimeToRetry()) return false;
+    TV_LOG(ESYSLOG_NOTICE, "[DataBaseOperation::Reopen]");
+    return Open();
 }
 
 void DataBaseOperation::DeleteDB(const std::string& name) {

@@ -2,7 +2,7 @@
 // speed logger. Any thread: opening and deleting exclude the other operations.
 // Without an open database every operation answers false and nothing is kept. A damaged database is
 // repaired, and made anew when that fails; what was in it is lost then. After a full disk it stores
-// again within a minute.
+// again within a minute. One that can't be opened for want of room or descriptors stays as it is.
 #pragma once
 
 #include <chrono>
@@ -28,6 +28,8 @@ public:
 
     // name: the full path of the database's folder. False also while another process has it open.
     bool OpenDB(const std::string& name);
+    // Tries again what OpenDB() could not do. True: it is open now, and holds what it held.
+    bool OpenLate();
     // Closes the database and removes its files.
     void DeleteDB(const std::string& name);
     std::string Name() const;
@@ -41,13 +43,15 @@ public:
     bool ReadData(const std::string& key, std::string& out);
     bool DeleteData(const std::string& key);
 
-    // Between attempts to get a database going again that refuses to store.
-    std::chrono::milliseconds reopenInterval{60000};
+    // Between attempts to get a database going again that can't be opened or refuses to store.
+    std::chrono::milliseconds retryInterval{60000};
 
 private:
     leveldb::Options Options() const;
     leveldb::Status TryOpen();
+    bool Open();
     bool Reopen();
+    bool IsTimeToRetry();
     bool Put(const std::string& key, std::string_view value);
     void DeleteLocked(const std::string& name);
 
@@ -56,5 +60,5 @@ private:
     std::unique_ptr<leveldb::DB> m_db;
     std::string m_name;
     bool m_isOurs = false;  // was opened, so that no other process has written to it since
-    std::chrono::steady_clock::time_point m_lastReopen;
+    std::chrono::steady_clock::time_point m_lastRetry;
 };

@@ -161,6 +161,11 @@ void DataCollector::OpenDataBase(uint32_t appId) {
         m_db->OpenDB(GetDataBaseFile());
         m_speedLogger.SetDataBase(m_db);
     }
+    TakeUpRecords();
+}
+
+// Of the database that was just opened, or is used again.
+void DataCollector::TakeUpRecords() {
     m_waitingList.clear();
     m_retryList.clear();
     StartTimer();
@@ -252,6 +257,10 @@ void DataCollector::SaveNoUserIdList() {
 }
 
 bool DataCollector::StoreRecord(const TaskInfo& task, const std::string& userId) {
+    if (m_db->OpenLate()) {
+        m_pendingUploads.clear();  // nothing was stored for them, and the keys are those of others
+        TakeUpRecords();
+    }
     std::string key = NextDataKey();
     const std::string json =
         TaskInfoToJson(task, {userId, GetSDKBuildTime(), GetSDKBuildTag(), GetEngineVersion()});

@@ -100,6 +100,7 @@ private:
 
     // On "dc".
     void OpenDataBase(uint32_t appId);
+    void TakeUpRecords();
     void RestoreRecords();
     void CloseDataBase();
     void SaveTaskInfo(const TaskInfo& task);

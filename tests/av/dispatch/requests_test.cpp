@@ -18,10 +18,11 @@ using RequestsTest = ServiceFixture;
 
 class StatisticsTest : public RequestsTest {
 protected:
-    // Task numbers that have arrived; every record must be complete.
-    std::set<unsigned> Arrived() {
+    // Task numbers that have arrived, but for the first logs; every record must be complete.
+    std::set<unsigned> Arrived(size_t skip = 0) {
         std::set<unsigned> seqs;
         for (const std::string& log : service.report.Logs()) {
+            if (skip > 0 && skip--) continue;
             const CVumoJson detail = CVumoJson(log.c_str())["speed_detail"];
             for (unsigned i = 0; i < detail.GetArraySize(); ++i) {
                 if (detail[i]["type"].GetStdString() != "Test") continue;
@@ -70,6 +71,27 @@ TEST_F(StatisticsTest, SendsRefusedRecordsAgainAfterARestartUntilTheyAreAccepted
         std::this_thread::sleep_for(std::chrono::milliseconds(500));
     }
     EXPECT_EQ(CountStored(), 0u);
+}
+
+// The database can't be opened at the start, and can when the first record comes.
+TEST_F(StatisticsTest, TakesUpTheOldRecordsWithTheFirstNewOne) {
+    service.report.SetCode(1);
+    {
+        const auto world = NewWorld();
+        world->setting.SetUserID("ann");
+        Report(*world, 9001, 9011);
+        EXPECT_TRUE(Eventually([&] { return Arrived().size() == 10; }));
+    }
+    const size_t refused = service.report.Logs().size();
+    auto other = std::make_unique<DataBaseOperation>();
+    ASSERT_TRUE(other->OpenDB(folder.Path() + "/vumodc"));
+    const auto world = NewWorld();
+    RunOnTaskAndWait([] {}, world->collector.GetTask());
+    other.reset();
+    service.report.SetCode(0);
+    world->setting.SetUserID("ann");
+    Report(*world, 9100, 9101);
+    EXPECT_TRUE(Eventually([&] { return Arrived(refused).size() == 11; }));
 }
 
 // The settings forget the application while "dc" is still busy.

@@ -10,8 +10,10 @@
 #include <filesystem>
 #include <fstream>
 #include <map>
+#include <optional>
 #include <random>
 
+#include "support/shortages.h"
 #include "support/temp_folder.h"
 
 namespace {
@@ -30,6 +32,13 @@ std::string Random(size_t size) {
     std::string text(size, ' ');
     for (char& c : text) c = char(random() % 256);
     return text;
+}
+
+// As a full disk does.
+bool LimitFiles(rlim_t bytes) {
+    signal(SIGXFSZ, SIG_IGN);
+    const rlimit limit{bytes, RLIM_INFINITY};
+    return setrlimit(RLIMIT_FSIZE, &limit) == 0;
 }
 
 class DataBaseTest : public testing::Test {
@@ -130,6 +139,53 @@ TEST_F(DataBaseTest, OpensAgainWhateverFileIsDamaged) {
     }
 }
 
+// leveldb merges tables as soon as it is open, and ended the process over the contents of some.
+TEST_F(DataBaseTest, OutlivesAPageThatAPowerCutEmptied) {
+    const std::string good = folder.Path() + "/good";
+    for (int table = 0; table < 4; ++table) {
+        DataBaseOperation former;
+        ASSERT_TRUE(former.OpenDB(good));
+        for (int i = 0; i < 200; ++i)
+            former.AddData("1_" + std::to_string(table * 200 + i), Random(1000));
+    }
+    for (int round = 0; round < 40; ++round) {
+        std::filesystem::copy(good, name);
+        std::vector<std::filesystem::path> tables;
+        for (const auto& file : std::filesystem::directory_iterator(name))
+            if (file.path().extension() == ".ldb") tables.push_back(file.path());
+        ASSERT_FALSE(tables.empty());
+        std::fstream table(tables[round % tables.size()], std::ios::in | std::ios::out);
+        table.seekp(4096 * (round + 1));
+        table << std::string(4096, '\0') << std::flush;
+        ASSERT_TRUE(db.OpenDB(name));
+        EXPECT_GT(ReadAll(db).size(), 780u) << round;
+        EXPECT_FALSE(std::filesystem::exists(name + "/lost"));
+        db.DeleteDB(name);
+    }
+}
+
+TEST_F(DataBaseTest, AShortageAtTheStartTakesNothingFromIt) {
+    {
+        DataBaseOperation former;
+        ASSERT_TRUE(former.OpenDB(name));
+        for (int i = 0; i < 100; ++i) former.AddData("1_" + std::to_string(i), Random(1000));
+    }
+    for (const bool isDiskFull : {false, true}) {
+        DataBaseOperation late;
+        late.retryInterval = {};
+        {
+            std::optional<NoDescriptors> descriptors;
+            isDiskFull ? void(LimitFiles(10)) : void(descriptors.emplace());
+            EXPECT_FALSE(late.OpenDB(name));
+            EXPECT_FALSE(late.OpenLate());
+        }
+        LimitFiles(RLIM_INFINITY);
+        EXPECT_TRUE(late.OpenLate());
+        EXPECT_EQ(ReadAll(late).size(), 100u);
+        EXPECT_FALSE(late.OpenLate()) << "it is open";
+    }
+}
+
 // Damage in a table shows only when it is merged with others; from then on every write failed.
 TEST_F(DataBaseTest, StoresAgainAfterATableWasDamaged) {
     {
@@ -154,18 +210,13 @@ TEST_F(DataBaseTest, StoresAgainAfterATableWasDamaged) {
 }
 
 TEST_F(DataBaseTest, StoresAgainOnceAFullDiskHasRoom) {
-    const auto limitFiles = [](rlim_t bytes) {
-        const rlimit limit{bytes, RLIM_INFINITY};
-        return setrlimit(RLIMIT_FSIZE, &limit) == 0;
-    };
-    signal(SIGXFSZ, SIG_IGN);
     ASSERT_TRUE(db.OpenDB(name));
-    ASSERT_TRUE(limitFiles(1100000));  // enough for a log, too little for a merged table
+    ASSERT_TRUE(LimitFiles(1100000));  // enough for a log, too little for a merged table
     int refused = 0;
     for (int i = 0; i < 3000; ++i) refused += !db.AddData("1_" + std::to_string(i), Random(10000));
-    ASSERT_TRUE(limitFiles(RLIM_INFINITY));
+    ASSERT_TRUE(LimitFiles(RLIM_INFINITY));
     EXPECT_GT(refused, 0);
-    db.reopenInterval = {};
+    db.retryInterval = {};
     EXPECT_TRUE(db.AddData("2_1", "new"));
 }
 
