@@ -57,7 +57,8 @@ private:
     bool Open(const std::string& path);
     void Rotate();
     void Write(std::string text);
-    void Put(const std::string& scrambled);
+    void Put(std::string text);
+    void CountAgain();
 
     std::mutex m_mutex;
     std::vector<std::string> m_pending;
@@ -67,8 +68,8 @@ private:
 
     Files m_files;
     std::unique_ptr<std::FILE, CloseFile> m_file;
-    bool m_closed = true;  // on purpose; else a missing file is opened again
-    uint64_t m_written = 0;
+    bool m_closed = true;    // on purpose; else a missing file is opened again
+    uint64_t m_written = 0;  // bytes in the file
     int m_index = 0;
 };
 
@@ -129,7 +130,7 @@ void LogWriter::WritePending() {
     if (!m_file && !m_closed) Open(m_files.paths[0]);
     for (std::string& line : lines) Write(std::move(line));
     if (dropped) Write("*** lines dropped: " + std::to_string(dropped));
-    if (m_file) std::fflush(m_file.get());
+    if (m_file && std::fflush(m_file.get()) != 0) CountAgain();
 }
 
 void LogWriter::Start(Files files) {
@@ -190,14 +191,19 @@ void LogWriter::Write(std::string text) {
     if (m_written > m_files.maxSize) Rotate();
     if (!m_file) return;
     m_written += text.size() + 1;
-    Put(std::move(text));
-    std::fputc('\n', m_file.get());
+    Put(std::move(text) + "\n");
 }
 
-void LogWriter::Put(const std::string& text) {
-    std::string scrambled = text;
-    ScrambleText(scrambled, GetServiceValues().logScrambleKey);
-    std::fwrite(scrambled.data(), 1, scrambled.size(), m_file.get());
+void LogWriter::Put(std::string text) {
+    ScrambleText(text, GetServiceValues().logScrambleKey);
+    if (std::fwrite(text.data(), 1, text.size(), m_file.get()) != text.size()) CountAgain();
+}
+
+// After a write has failed. Lines that a full disk refuses must not push older ones out.
+void LogWriter::CountAgain() {
+    struct stat found;
+    if (fstat(fileno(m_file.get()), &found) == 0) m_written = uint64_t(found.st_size);
+    std::fputc('\n', m_file.get());  // the next line doesn't go on where this one broke off
 }
 
 }  // namespace

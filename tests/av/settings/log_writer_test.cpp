@@ -1,8 +1,11 @@
 #include "av/settings/log_writer.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
+#include <algorithm>
+#include <csignal>
 #include <fstream>
 #include <thread>
 
@@ -117,6 +120,24 @@ TEST_F(LogWriterTest, FallsBackToTheFirstFile) {
     ASSERT_GE(lines.size(), 3u);
     EXPECT_TRUE(lines[lines.size() - 2].starts_with("*** open log file error:"));
     EXPECT_EQ(lines.back(), "kept");
+}
+
+TEST_F(LogWriterTest, AFullDiskPushesNoOlderLinesOut) {
+    std::ofstream(av.folder / "2.txt") << "old\n";
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit usual;
+    getrlimit(RLIMIT_FSIZE, &usual);
+    const rlimit full{5000, usual.rlim_max};
+    Start(10000);
+    Log("how it began");
+    setrlimit(RLIMIT_FSIZE, &full);
+    for (int i = 0; i < 50; ++i) Log(std::string(1000, 'x'));
+    setrlimit(RLIMIT_FSIZE, &usual);
+    Log("room again");
+    const std::vector<std::string> lines = Lines("1.txt");
+    EXPECT_EQ(std::ranges::count(lines, "how it began"), 1);
+    EXPECT_TRUE(lines.back().ends_with("room again"));
+    EXPECT_EQ(std::filesystem::file_size(av.folder / "2.txt"), 4u);
 }
 
 TEST_F(LogWriterTest, GoesOnWhenTheFolderIsBack) {
