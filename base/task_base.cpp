@@ -74,9 +74,12 @@ bool CVUMOTaskBase::Start() {
     started.tasks.insert(this);
     if (CreateThread()) return true;
     started.isOneMissing = true;
+    const bool isFirst =
+        std::ranges::none_of(started.tasks, [](const auto* task) { return task->m_thread; });
     for (CVUMOTaskBase* task : started.tasks) task->m_queue.Wake();  // they may sleep for long
     lock.unlock();
     TV_LOG(ESYSLOG_ERROR, "no thread for Task[%s] yet, trying again", m_name.c_str());
+    while (isFirst && !StartMissing()) vumo_sleep_ms(kMissingRetryMs);
     return true;
 }
 

@@ -17,7 +17,7 @@ struct vumothread;
 //
 // From Start() to Stop() the thread runs. When the system has none to give, the task gets it as
 // soon as there is one again: each post tries, and so does every other task thread, ten times a
-// second.
+// second. The first thread of all has no other: its Start() returns when it is there.
 //
 // Created on the heap, with one reference: MakeRef<CVUMOTaskBase>("log", 10, 1). Whoever releases
 // the last reference ends the thread, and waits for it unless he is on it.

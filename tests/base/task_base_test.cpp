@@ -123,40 +123,49 @@ TEST(TaskThread, WaiterIsReleasedWhenTheJobIsDropped) {
 
 // The shortage passes, and then there is one who helps the task to its thread.
 TEST(TaskThread, AThreadThatWasNotToBeHadComesLater) {
-    const auto job = [](std::shared_ptr<CVUMOEvent> done) {
-        return tagCallTask(nullptr, [done] { return done->Set(), 0u; });
-    };
-    for (const std::string helper : {"a later post", "another task", "who waits"}) {
-        const auto other = helper == "another task" ? std::make_unique<CTaskThread>() : nullptr;
-        CVUMOEvent begun;
+    for (const std::string helper :
+         {"who starts it", "another task", "a later post", "who waits"}) {
+        SCOPED_TRACE(helper);
+        auto other = helper == "who starts it" ? nullptr : std::make_unique<CTaskThread>();
         std::optional<NoThreads> shortage;
+        CVUMOEvent passes;
         std::thread relief([&] {
-            begun.Wait();
+            passes.Wait();
             vumo_sleep_ms(200);
             shortage.reset();
         });
         shortage.emplace();
+        if (!other) passes.Set();
         const auto task = MakeRef<CVUMOTaskBase>("late", 10, 1);
-        const auto stopped = MakeRef<CVUMOTaskBase>("stopped", 10, 1);
-        task->Start();
-        stopped->Start();
-        const auto done = std::make_shared<CVUMOEvent>(), dropped = std::make_shared<CVUMOEvent>();
-        task->PushTask(job(done));
-        CVumoQueueRunner runner;
-        CVumoQueueRunner::PostDelayedTask(
-            &runner, [] { FAIL() << "ran on a stopped task"; }, stopped.get(), 0, dropped);
-        EXPECT_FALSE(stopped->Stop());
-        EXPECT_EQ(dropped->Wait(0), 0) << "nobody waits for a task that has no thread";
-        begun.Set();
+        EXPECT_TRUE(task->Start());
+        if (helper != "another task") other.reset();
+        const auto done = std::make_shared<CVUMOEvent>();
+        task->PushTask({nullptr, [done] { return done->Set(), 0u; }});
+        passes.Set();
         if (helper == "who waits")
             CVumoQueueRunner::PostAndWait(
                 nullptr, [] {}, task.get());
         relief.join();
-        if (helper == "a later post") task->PushTask(job(std::make_shared<CVUMOEvent>()));
-        EXPECT_EQ(done->Wait(20000), 0) << helper;
-        EXPECT_FALSE(stopped->Start());
+        if (helper == "a later post") task->PushTask({nullptr, [] { return 0u; }});
+        EXPECT_EQ(done->Wait(20000), 0);
         EXPECT_TRUE(task->Stop());
     }
+}
+
+TEST(TaskThread, NobodyWaitsForAThreadThatWillNotCome) {
+    CTaskThread other;
+    const auto task = MakeRef<CVUMOTaskBase>("stopped", 10, 1);
+    const auto dropped = std::make_shared<CVUMOEvent>();
+    {
+        const NoThreads shortage;
+        task->Start();
+        CVumoQueueRunner::PostDelayedTask(
+            static_cast<CRefCount*>(nullptr), [] { FAIL() << "ran on a stopped task"; }, task.get(),
+            0, dropped);
+        EXPECT_FALSE(task->Stop());
+    }
+    EXPECT_EQ(dropped->Wait(0), 0);
+    EXPECT_FALSE(task->Start());
 }
 
 TEST(TaskThread, RepeatingJobEndsWithItsHolder) {

@@ -52,6 +52,7 @@ TEST(DnsTaskPool, GrowsToFiveWhileEveryThreadTimesOut) {
 }
 
 TEST(DnsTaskPool, ServesAgainAfterAShortageOfThreads) {
+    test::AVFixture av;
     DnsTaskPool pool;
     const auto lookUp = [&](int timeoutMs) {
         CVUMOTaskIO* const task = pool.GetDNSTask();
