@@ -37,8 +37,8 @@ void RemoveAllButFiles(const std::string& folder) {
         if (!entry.is_regular_file(error)) std::filesystem::remove_all(entry.path(), error);
 }
 
-// A file that can't be read or written for now may be whole. But leveldb also calls it so when a
-// table is shorter than its contents say.
+// An input or output error may pass, and leave every file whole. Only "invalid argument" tells of a
+// table that is shorter than its index says.
 bool IsDamage(const leveldb::Status& status) {
     return !status.IsIOError() || status.ToString().ends_with(strerror(EINVAL));
 }
