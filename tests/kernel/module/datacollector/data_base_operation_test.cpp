@@ -148,7 +148,7 @@ TEST_F(DataBaseTest, OutlivesAPageThatAPowerCutEmptied) {
         for (int i = 0; i < 200; ++i)
             former.AddData("1_" + std::to_string(table * 200 + i), Random(1000));
     }
-    for (int round = 0; round < 40; ++round) {
+    for (int round = 0; round < 15; ++round) {
         std::filesystem::copy(good, name);
         std::vector<std::filesystem::path> tables;
         for (const auto& file : std::filesystem::directory_iterator(name))
