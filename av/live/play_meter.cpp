@@ -58,7 +58,11 @@ void PlayMeter::LogCycle(const AVE::PlayOutStatus& before, const PlayQuality& qu
 }
 
 std::vector<TaskMsg> PlayMeter::Totals() {
-    if (!HasArrived()) Read();
+    if (m_last.totalCount == 0) {
+        const AVE::PlayOutStatus before = m_last;
+        Read();
+        if (!HasArrived()) m_last = before;  // the source is closed already
+    }
     if (!HasArrived()) {
         TV_LOG(ESYSLOG_WARNING, "[PlayChannel::GetPlayoutState] NO PLAYOUT DATA STAT.");
         return {};

@@ -20,7 +20,8 @@ public:
 
     // The cycle since the last call.
     PlayQuality Measure(int64_t nowSec);
-    // Everything since the engine's start, for the statistics. Empty: nothing has arrived.
+    // Everything since the engine's start, for the statistics: of a stream that is only recorded up
+    // to now, of one that is mixed up to the last cycle. Empty: nothing has arrived.
     std::vector<TaskMsg> Totals();
     const AVE::PlayOutStatus& Last() const { return m_last; }
 

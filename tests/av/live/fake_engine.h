@@ -59,6 +59,8 @@ public:
     std::atomic<CRecordDataCallback*> recordData{nullptr};
     std::atomic<int> playAnswer{0};
     std::atomic<double> bytesPerQuery{100000};  // what arrives between two looks
+    std::atomic<bool> isClosed{false};          // the source, and its counters with it
+    std::atomic<bool> mixes{true};
     std::atomic<bool> refusesRecords{false};
     std::atomic<bool> begins{false};  // every play at once
     std::array<std::atomic<int>, 15> volumes{};
@@ -115,8 +117,8 @@ public:
     }
     int GetPlayOutStatus(int, AVE::PlayOutStatus* status) override {
         m_bytes = m_bytes + bytesPerQuery;
-        status->videoBytes = m_bytes;
-        status->totalCount = 1;
+        status->videoBytes = isClosed ? 0 : m_bytes.load();
+        status->totalCount = mixes;
         return 0;
     }
     int StartRecord(int channel, const AVE::RecordSettings& settings) override {

@@ -9,6 +9,7 @@
 #include "av/live/fragile_resource_setter.h"
 #include "av/live/live_state_monitor.h"
 #include "av/live/log_files.h"
+#include "av/live/play_meter.h"
 #include "av/live/play_quality.h"
 #include "av/live/record_table.h"
 #include "av/live/service_error_name.h"
@@ -48,6 +49,36 @@ TEST(PlayQuality, GradesLatenessAndSilence) {
         EXPECT_EQ(quality.quality, c.quality) << c.what;
         EXPECT_EQ(quality.fps, 25) << c.what;
         EXPECT_EQ(quality.videoKbps, std::max(c.bytes, 0.0) * 8 / 2000) << c.what;
+    }
+}
+
+// A short record may end before its first cycle, or long after its last one.
+TEST(PlayMeter, TotalsOfARecordedStreamLeaveNothingOut) {
+    test::AVFixture av;
+    test::FakeEngine* engine = nullptr;
+    EngineOwner::SetFactory([&] { return engine = new test::FakeEngine; });
+    EngineOwner owner;
+    owner.Create();
+    EngineOwner::SetFactory(nullptr);
+    const struct {
+        const char* what;
+        bool mixes, isClosed;
+        double bytes;
+    } cases[] = {{"recorded", false, false, 2000},
+                 {"its source is closed", false, true, 1000},
+                 {"mixed", true, false, 1000}};
+    for (const auto& c : cases) {
+        PlayMeter meter(owner, 0);
+        engine->StartPlay("rtmp://host/a", 0, nullptr, 0, nullptr);  // counts from 0
+        engine->bytesPerQuery = 1000;
+        engine->mixes = c.mixes;
+        engine->isClosed = false;
+        meter.Measure(1);
+        engine->isClosed = c.isClosed;
+        const auto totals = meter.Totals();
+        const auto bytes = std::ranges::find(totals, "vb", &TaskMsg::key);
+        ASSERT_NE(bytes, totals.end()) << c.what;
+        EXPECT_EQ(std::get<double>(bytes->value), c.bytes) << c.what;
     }
 }
 
