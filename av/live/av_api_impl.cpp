@@ -230,6 +230,7 @@ void VumoAVApiImpl::DoUninitSDK() {
         return;
     }
     m_isChanging = true;
+    AvRecords::WaitForFiles();
     m_records.ReportStoppedRecords();  // while there is somebody to hear of it
     Setting::SetBizType(0);
     m_records.Clear();

@@ -6,6 +6,7 @@
 #include "av/settings/av_callback_center.h"
 #include "av/settings/task_runner.h"
 #include "base/names.h"
+#include "engine/framework/retired_threads.h"
 
 namespace VUMO::AV {
 namespace {
@@ -88,10 +89,6 @@ void AvRecords::DoStartRecord(int channel, AVE::RecordSettings record) {
                path.c_str());
         return ReportEnd(*m_records.TakeEnd(*number), AVE::kRecordRefused);
     }
-    WaitForFinishedRecord(channel);
-    // A former record of another channel may still write into the file.
-    for (const int other : std::set(m_finishingRecords))
-        if (m_records.Uses(other, path)) WaitForFinishedRecord(other);
     m_engine.Use("VumoAVApiImpl::StartRecord",
                  [&](auto& engine) { return engine.StartRecord(channel, record); });
 }
@@ -103,34 +100,25 @@ void AvRecords::StopRecord(int channel, bool isExternal, int reason) {
         TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoAVApiImpl::StopRecord] chn:%d", channel);
         m_engine.Use("VumoAVApiImpl::StopRecord",
                      [&](auto& engine) { return engine.FinishRecord(channel); });
-        m_finishingRecords.insert(channel);
     });
 }
 
-// After the record's end was notified this takes no time. So "mt" never waits for a disk, and many
-// records close their files together.
-void AvRecords::WaitForFinishedRecord(int engineChannel) {
-    if (m_finishingRecords.erase(engineChannel) == 0) return;
-    m_engine.Use("VumoAVApiImpl::StopRecord",
-                 [&](auto& engine) { return engine.StopRecord(engineChannel); });
+void AvRecords::WaitForFiles() {
+    AVE::JoinRetiredThreads();
 }
 
 void AvRecords::ReportStoppedRecords() {
-    while (!m_finishingRecords.empty()) WaitForFinishedRecord(*m_finishingRecords.begin());
     m_notices.DeliverRecordNotices();
 }
 
-void AvRecords::HandleEngineStop() {
-    m_records.StopAll();
-    m_finishingRecords.clear();
-}
-
 void AvRecords::HandleRecordEnd(uint64_t record, int reason) {
+    AVE::JoinIdleThreads();  // its own has nothing more to do
     const auto ended = m_records.TakeEnd(record);
     if (!ended) return;
-    // What fed it, and what is written beside it, would go on.
-    if (ended->isRecording) m_finishingRecords.insert(ended->channel);
-    WaitForFinishedRecord(ended->channel);
+    // What fed it would go on.
+    if (ended->isRecording)
+        m_engine.Use("VumoAVApiImpl::StopRecord",
+                     [&](auto& engine) { return engine.FinishRecord(ended->channel); });
     ReportEnd(*ended, reason);
 }
 

@@ -6,7 +6,6 @@
 #pragma once
 
 #include <functional>
-#include <set>
 #include <string>
 
 #include "av/live/engine_owner.h"
@@ -43,9 +42,11 @@ public:
     void SetMuxerOutType(int type) { m_muxerOutType = type; }
     void EnableSingleAndMixRecordMode(bool enable);  // any thread
 
-    // Waits for the files of stopped records, and reports their ends at once.
+    // Returns when the files of all stopped records are closed. "mt" waits so only to end the SDK.
+    static void WaitForFiles();
+    // On "mt": what is queued about them.
     void ReportStoppedRecords();
-    void HandleEngineStop();  // which ends every record itself
+    void HandleEngineStop() { m_records.StopAll(); }  // which ends every record itself
     void Clear() { m_records.Clear(); }
 
     // Any thread; false while there is no engine to ask.
@@ -55,7 +56,6 @@ public:
 private:
     AVE::EngineMode ModeFor(int engineChannel) const;
     void DoStartRecord(int channel, AVE::RecordSettings record);
-    void WaitForFinishedRecord(int engineChannel);
     void ReportEnd(const RecordTable::Entry& ended, int reason);
 
     EngineOwner& m_engine;
@@ -66,7 +66,6 @@ private:
     const StartEngine m_startEngineIfNeeded;
 
     RecordTable m_records;
-    std::set<int> m_finishingRecords;  // engine channels whose record is still closing its files
     int m_muxerOutType = 1;
 };
 

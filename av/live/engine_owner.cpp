@@ -1,7 +1,6 @@
 #include "av/live/engine_owner.h"
 
 #include "base/log.h"
-#include "engine/framework/retired_threads.h"
 
 namespace VUMO::AV {
 namespace {
@@ -28,7 +27,6 @@ bool EngineOwner::Create() {
 void EngineOwner::Destroy() {
     std::unique_lock lock(m_mutex);
     AVE::DestroyEngine(std::exchange(m_engine, nullptr));
-    AVE::JoinRetiredThreads();
 }
 
 void EngineOwner::LogMissing(const char* caller) {

@@ -26,7 +26,7 @@ public:
     EngineOwner& operator=(const EngineOwner&) = delete;
 
     bool Create();   // false: there is still no engine
-    void Destroy();  // also waits for decoders that still finish a frame
+    void Destroy();  // also waits for files and for decoders that still finish a frame
     bool Exists() const { return m_engine != nullptr; }
 
     // The call's answer; -1, and a log line naming the caller, without an engine.

@@ -48,10 +48,6 @@ bool RecordTable::IsRecording(const std::string& path) const {
     });
 }
 
-bool RecordTable::Uses(int channel, const std::string& path) const {
-    return Any([&](const Entry& entry) { return entry.channel == channel && entry.path == path; });
-}
-
 std::optional<RecordTable::Entry> RecordTable::TakeEnd(uint64_t record) {
     std::lock_guard lock(m_mutex);
     auto ended = m_records.extract(record);

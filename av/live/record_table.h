@@ -32,8 +32,6 @@ public:
 
     bool Has(int channel) const;
     bool IsRecording(const std::string& path) const;  // into that file
-    // Also of a record that was stopped, until its end is taken.
-    bool Uses(int channel, const std::string& path) const;
 
     // Removes a record that has ended. Nothing for an unknown one.
     std::optional<Entry> TakeEnd(uint64_t record);

@@ -60,7 +60,7 @@ struct PlayOutStatus {
 //
 // One thread at a time calls its operations. Notifications come on the engine's own threads; the
 // receiver copies what it needs and returns, and never waits there for the thread that calls the
-// engine: StopRecord() and Stop() block until files are closed and their notifications delivered.
+// engine: StopRecord() and Uninit() block until files are closed and their notifications delivered.
 //
 // Operations answer 0, or -1 after logging what was wrong.
 class CEngine {
@@ -117,7 +117,7 @@ public:
     virtual int Init() = 0;
     virtual int Uninit() = 0;
 
-    // Receivers must outlive the engine or be taken back with null while it is stopped.
+    // Receivers must outlive the engine or be taken back with null behind Uninit().
     virtual int SetStreamNotify(IStreamNotify* notify) = 0;
     virtual int SetRecordDataCallback(CRecordDataCallback* callback) = 0;
     virtual int SetRecordPathCallback(CRecordPathCallback* callback) = 0;

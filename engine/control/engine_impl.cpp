@@ -4,6 +4,7 @@
 #include "engine/framework/engine_config.h"
 #include "engine/framework/event_tracer.h"
 #include "engine/framework/log.h"
+#include "engine/framework/retired_threads.h"
 
 namespace AVE {
 namespace {
@@ -37,6 +38,7 @@ CEngineImpl::CEngineImpl() {
 
 CEngineImpl::~CEngineImpl() {
     if (m_started) Stop();
+    JoinRetiredThreads();
 }
 
 int CEngineImpl::Init() {
@@ -51,6 +53,7 @@ int CEngineImpl::Uninit() {
         LogWithLevel(1, "[WARNING] engine -- %s\n", m_started ? "started" : "not initialized");
         return -1;
     }
+    JoinRetiredThreads();
     m_initialised = false;
     return 0;
 }
@@ -131,13 +134,12 @@ int CEngineImpl::Stop() {
         LogWithLevel(1, "[WARNING] engine -- not started\n");
         return -1;
     }
-    // All records close their files at the same time.
+    // What has arrived goes into the records before their sources stop.
     m_mixed.Target().Finish();
     for (auto& channel : m_channels)
         if (auto* record = channel->Record()) record->Target().Finish();
     for (auto& channel : m_externals)
         if (auto* record = channel->Record()) record->Finish();
-    m_mixed.Target().Stop();
     TakeDown();
     m_started = false;
     return 0;

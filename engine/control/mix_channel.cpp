@@ -133,19 +133,25 @@ void CMixChannel::CompleteSettings(RecordSettings& settings) {
             settings.type == MuxType::Flv ? "flv" : "mp4");
         settings.streams = kStreamBoth;
     }
+    std::shared_ptr<CRecordSession> mp3;
+    if (settings.attachMp3 && OpenAttachedMp3(settings.path)) mp3 = m_mp3Recorder.Muxer().Newest();
+    std::function<void()> closeLevels;
+    if (settings.soundLevels) closeLevels = m_soundLevels.Open(settings.path);
+    settings.closeBeside = [mp3, closeLevels] {
+        if (mp3) mp3->Close();
+        if (closeLevels) closeLevels();
+    };
 }
 
 void CMixChannel::StartFeed(const RecordSettings& settings) {
-    if (settings.attachMp3) StartAttachedMp3(settings.path);
-    if (settings.soundLevels) m_soundLevels.Open(settings.path);
     SetRecordRunning(true);  // the one before may have ended while it was paused
     if (HasPictures(settings)) m_videoMix.StartDisplay();
     m_audioEncoder.ActiveStream(true);
 }
 
-void CMixChannel::StartAttachedMp3(const std::string& recordPath) {
+bool CMixChannel::OpenAttachedMp3(const std::string& recordPath) {
     const std::string path = recordPath.substr(0, recordPath.rfind('.')) + ".mp3";
-    if (path == recordPath) return;  // that is what the record itself is
+    if (path == recordPath) return false;
     m_mp3Encoder.SetBitrate(kMp3Bitrate);
     m_mp3Encoder.SetCodecId(CAudioEncoder::kMp3, 2);
     // The mix has sound as long as its clock runs, and a pause is no part of the record.
@@ -155,6 +161,7 @@ void CMixChannel::StartAttachedMp3(const std::string& recordPath) {
                                .audioBitrate = kMp3Bitrate,
                                .fillSilence = false});
     m_mp3Encoder.ActiveStream(true);
+    return true;
 }
 
 void CMixChannel::StopFeed() {
@@ -163,11 +170,6 @@ void CMixChannel::StopFeed() {
     m_mp3Encoder.ActiveStream(false);
     m_mp3Recorder.FinishRecord();
     m_soundLevels.Finish();
-}
-
-void CMixChannel::WaitForFeed() {
-    m_mp3Recorder.StopRecord();
-    m_soundLevels.Close();
 }
 
 }  // namespace AVE

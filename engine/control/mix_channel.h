@@ -56,10 +56,10 @@ private:
     void CompleteSettings(RecordSettings& settings) override;
     void StartFeed(const RecordSettings& settings) override;
     void StopFeed() override;
-    void WaitForFeed() override;
 
     void ChooseAudioCodec(const RecordSettings& settings);
-    void StartAttachedMp3(const std::string& recordPath);
+    // False: that is what the record itself is.
+    bool OpenAttachedMp3(const std::string& recordPath);
 
     CSoundLevels m_soundLevels;
     CRecordTarget m_target;

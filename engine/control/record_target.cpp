@@ -44,11 +44,8 @@ void CRecordTarget::Finish() {
 }
 
 int CRecordTarget::Stop() {
-    m_feed.StopFeed();
-    m_recorder.StopRecord();
-    m_feed.OnRecordFinished();
-    m_feed.WaitForFeed();
-    return 0;
+    Finish();
+    return m_recorder.StopRecord();
 }
 
 MuxerStatus CRecordTarget::GetStatus() const {

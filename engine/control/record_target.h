@@ -14,15 +14,14 @@ public:
     // The modules in front of the recorder.
     class IFeed {
     public:
-        // Adds to a record what the feed decides. Comes before StartFeed().
+        // Adds to a record what the feed decides, and what is written beside it. Comes before
+        // StartFeed().
         virtual void CompleteSettings(RecordSettings& settings) = 0;
         // Frames reach the recorder only between these two.
         virtual void StartFeed(const RecordSettings& settings) = 0;
         virtual void StopFeed() = 0;
         // The recorder takes nothing more: the modules may serve somebody else.
         virtual void OnRecordFinished() {}
-        // Returns when whatever the feed recorded beside it is closed.
-        virtual void WaitForFeed() {}
 
     protected:
         ~IFeed() = default;

@@ -1,9 +1,13 @@
 #include "engine/control/sound_levels.h"
 
 #include <cstdio>
+#include <optional>
 #include <utility>
 
 #include "engine/framework/log.h"
+#include "engine/framework/queue_thread.h"
+#include "engine/framework/retired_threads.h"
+#include "engine/record/path_turn.h"
 
 namespace AVE {
 namespace {
@@ -28,35 +32,79 @@ int Volume(float peak) {
 
 }  // namespace
 
-struct CSoundLevels::File {
-    explicit File(const std::string& path) : file(fopen(path.c_str(), "we")) {
-        if (!file) LogError("[ERROR] sound levels -- can't open %s\n", path.c_str());
-    }
-    ~File() {
-        if (file) fclose(file);
-    }
-    File(const File&) = delete;
-    File& operator=(const File&) = delete;
+// Its tasks own it.
+struct CSoundLevels::File : std::enable_shared_from_this<File> {
+    explicit File(std::string name) : path(std::move(name)), turn(path) {}
 
-    FILE* const file;
+    bool Post(std::function<void()> task) {
+        return thread->Post([self = shared_from_this(), task = std::move(task)] {
+            task();
+            return 0;
+        });
+    }
+    void PostOpen() {
+        thread->Start("sound_levels");
+        const bool isPosted = Post([this] {
+            turn->Wait();
+            file = fopen(path.c_str(), "we");
+            if (!file) LogError("[ERROR] sound levels -- can't open %s\n", path.c_str());
+        });
+        if (!isPosted) SetClosed();
+    }
+    void PostLine(const std::string& line) {
+        if (waiting >= kMaxWaiting) return;
+        ++waiting;
+        Post([this, line] {
+            --waiting;
+            if (file && fputs(line.c_str(), file) >= 0) fflush(file);
+        });
+    }
+    void PostClose() {
+        Post([this] {
+            if (file) fclose(std::exchange(file, nullptr));
+            SetClosed();
+        });
+    }
+    void SetClosed() {
+        turn.reset();
+        isClosed = true;
+        isClosed.notify_all();
+    }
+
+    const std::string path;
+    const std::shared_ptr<CQueueThread> thread =
+        std::make_shared<CQueueThread>(CQueueThread::kUnbounded);
+    std::optional<CPathTurn> turn;
+    FILE* file = nullptr;
+    std::atomic<int> waiting{0};
+    std::atomic<bool> isClosed{false};
 };
 
-void CSoundLevels::Open(const std::string& recordPath) {
-    Close();
-    const std::string path = recordPath.substr(0, recordPath.rfind('.')) + ".sw";
-    m_thread.Start("sound_levels");
-    m_thread.Post([this, path] {
-        m_file = std::make_shared<File>(path);
-        return 0;
-    });
+std::function<void()> CSoundLevels::Open(const std::string& recordPath) {
+    const auto file = std::make_shared<File>(recordPath.substr(0, recordPath.rfind('.')) + ".sw");
+    file->PostOpen();
+    {
+        std::lock_guard lock(m_mutex);
+        m_file = file;
+    }
     m_writeNow = true;
     m_ticks = 0;
+    return [file] {
+        file->PostClose();
+        file->isClosed.wait(false);
+    };
 }
 
-void CSoundLevels::Close() {
-    Finish();
-    m_thread.Stop();
-    m_file.reset();
+void CSoundLevels::Finish() {
+    m_ticks = -1;
+    std::shared_ptr<File> file;
+    {
+        std::lock_guard lock(m_mutex);
+        file.swap(m_file);
+    }
+    if (!file) return;
+    file->PostClose();
+    RetireThread(file->thread);
 }
 
 bool CSoundLevels::IsDue() {
@@ -79,14 +127,8 @@ void CSoundLevels::Write(const std::vector<Level>& levels) {
                 ", \"volume\":" + std::to_string(Volume(level.peak)) + "}";
     }
     line += "]}\n";
-    if (m_waiting >= kMaxWaiting) return;
-    ++m_waiting;
-    const bool posted = m_thread.Post([this, line] {
-        --m_waiting;
-        if (m_file->file && fputs(line.c_str(), m_file->file) >= 0) fflush(m_file->file);
-        return 0;
-    });
-    if (!posted) --m_waiting;
+    std::lock_guard lock(m_mutex);
+    if (m_file) m_file->PostLine(line);
 }
 
 }  // namespace AVE

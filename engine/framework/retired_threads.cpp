@@ -7,7 +7,7 @@
 namespace AVE {
 namespace {
 
-using ThreadList = std::list<std::shared_ptr<CQueueThread>>;  // joined by their destructors
+using ThreadList = std::list<std::shared_ptr<CQueueThread>>;
 
 std::mutex g_mutex;
 
@@ -20,20 +20,28 @@ ThreadList& All() {
 }  // namespace
 
 void RetireThread(std::shared_ptr<CQueueThread> thread) {
-    ThreadList idle;  // goes behind the lock, and at once
-    std::lock_guard lock(g_mutex);
-    All().push_back(std::move(thread));
-    for (auto it = All().begin(); it != All().end();) {
-        const auto next = std::next(it);
-        if ((*it)->IsIdle()) idle.splice(idle.end(), All(), it);
-        it = next;
+    {
+        std::lock_guard lock(g_mutex);
+        All().push_back(std::move(thread));
     }
+    JoinIdleThreads();
+}
+
+void JoinIdleThreads() {
+    std::lock_guard lock(g_mutex);
+    std::erase_if(All(),
+                  [](const auto& thread) { return thread->IsIdle() && thread->Stop() == 0; });
 }
 
 void JoinRetiredThreads() {
+    static std::mutex turn;  // what another caller waits for has to end for this one too
+    std::lock_guard wait(turn);
     ThreadList list;
-    std::lock_guard lock(g_mutex);
-    list.swap(All());
+    {
+        std::lock_guard lock(g_mutex);
+        list.swap(All());
+    }
+    for (const auto& thread : list) thread->Stop();
 }
 
 }  // namespace AVE

@@ -6,11 +6,14 @@
 
 namespace AVE {
 
-// Takes threads whose owner goes while a task runs that can't be broken off, such as the decoding
-// of a huge picture. Their tasks own what they use and call nobody back. Any thread.
+// Takes threads that still have something to do which nobody can break off or wants to wait for: a
+// huge picture to decode, files to close. Their tasks own what they use, but for the engine's
+// receivers. Any thread.
 void RetireThread(std::shared_ptr<CQueueThread> thread);
-// Returns when all of them have ended. The SDK's end waits here; a process that exits without it
-// takes them along, like all other threads.
+// Ends those that are done, as RetireThread() does too. Takes no time.
+void JoinIdleThreads();
+// Returns when all of them have ended. The engine's end waits here; a process that exits without it
+// takes them along, like all other threads. Not from one of their tasks.
 void JoinRetiredThreads();
 
 }  // namespace AVE

@@ -14,10 +14,6 @@
 namespace AVE {
 namespace {
 
-constexpr int64_t kMaxQueuedBytes = kMaxRecordedFrame;
-// What a waiting frame takes beside its payload: its description, its place in the queue and what
-// the allocator needs for each.
-constexpr int64_t kFrameOverhead = sizeof(CRefDataBuffer) + 256;
 constexpr size_t kMaxPath = 1019;
 constexpr uint32_t kLogEvery = 300;
 constexpr int kPacketPadding = 64;  // libavformat may read that far behind a packet
@@ -32,7 +28,7 @@ bool IsRecordable(const MediaFormat& audio) {
 }  // namespace
 
 CMuxer::~CMuxer() {
-    Stop();
+    Finish();
 }
 
 void CMuxer::SetBufferLimit(int bytes) {
@@ -81,90 +77,46 @@ int CMuxer::Start(RecordSettings settings) {
     settings.cacheLimit = settings.toSink ? CRecordFile::kMaxCache : m_cacheLimit;
     settings.writeSideInfo = m_writeSideInfo;
 
-    m_worker.Start("muxer_thread", {.period = std::chrono::milliseconds(m_silencePeriodMs),
-                                    .function = [this] { FillPause(); }});
-    const auto session = std::make_shared<Session>(std::move(settings));
+    const SessionPtr former = Newest();
+    const auto session = std::make_shared<CRecordSession>(std::move(settings), m_sinks, former);
+    const bool isStarted = session->Start(m_silencePeriodMs);
     {
-        // Frames that find the new session come behind its begin.
-        std::lock_guard lock(m_currentMutex);
-        const bool posted = m_worker.Post([this, session] {
-            BeginRecord(session);
-            return 0;
-        });
-        m_current = posted ? session : nullptr;
-        if (posted) return 0;
+        std::lock_guard lock(m_newestMutex);
+        session->formats.SetVideo(m_formats.Video());
+        session->formats.SetAudio(m_formats.Audio());
+        m_newest = session;
     }
+    if (former) former->Finish(false);
+    if (isStarted) return 0;
     LogError("[ERROR] Muxer -- %d can't start its thread\n", m_instance);
     ReportEnd(session->settings, kRecordFileNotOpened);
     return 0;
 }
 
 void CMuxer::Finish() {
-    m_worker.Post([this] {
-        EndRecord(true);
-        return 0;
-    });
+    if (const SessionPtr session = Newest()) session->Finish(true);
 }
 
 int CMuxer::Stop() {
-    m_worker.PostAndWait([this] {
-        EndRecord(true);
-        return 0;
-    });
-    m_worker.Stop();
+    Finish();
+    if (const SessionPtr session = Newest()) session->Close();
     return 0;
 }
 
+CMuxer::SessionPtr CMuxer::Newest() const {
+    std::lock_guard lock(m_newestMutex);
+    return m_newest;
+}
+
 CMuxer::SessionPtr CMuxer::Current() const {
-    std::lock_guard lock(m_currentMutex);
-    return m_current;
+    SessionPtr session = Newest();
+    return session && !session->IsClosed() ? session : nullptr;
 }
 
 CMuxer::SessionPtr CMuxer::Taking(uint8_t stream) const {
-    SessionPtr session = Current();
-    const bool takes = session && session->takesFrames && session->settings.streams & stream;
+    SessionPtr session = Newest();
+    const bool takes = session && session->TakesFrames() && session->settings.streams & stream;
     return takes ? session : nullptr;
-}
-
-void CMuxer::Forget(const SessionPtr& session) {
-    std::lock_guard lock(m_currentMutex);
-    if (m_current == session) m_current = nullptr;
-}
-
-void CMuxer::BeginRecord(const SessionPtr& session) {
-    EndRecord(false);
-    m_running = session;
-    const RecordSettings& settings = session->settings;
-    session->record = std::make_unique<CRecord>(
-        settings, CRecord::Shared{m_sinks, m_formats, session->clock, session->counters, m_avc});
-    if (!session->record->Open()) {
-        EndRecord(true);
-        return;
-    }
-    Log("[Info] Muxer -- %d InnerStartMuxer, Stream:%d type:%d afmt:%d mp4Fragment:%d\n",
-        m_instance, settings.streams, int(settings.type), int(settings.separateAudio),
-        settings.seconds);
-    if (m_sinks.accepted) m_sinks.accepted(settings);
-}
-
-void CMuxer::EndRecord(bool report) {
-    const SessionPtr session = std::exchange(m_running, nullptr);
-    if (!session) return;
-    session->takesFrames = false;
-    Log("[Info] Muxer -- %d DoStopMuxer.\n", m_instance);
-    session->record->Close();
-    RecordEnd end = session->record->Failure().value_or(kRecordEndedWell);
-    if (session->overrun && end == kRecordEndedWell) end = kRecordWriteFailed;
-    session->record.reset();
-    Forget(session);
-    if (report) ReportEnd(session->settings, end);
-}
-
-// A frame goes into the record that took it, or nowhere.
-void CMuxer::Run(const SessionPtr& session, const std::function<void(CRecord&)>& job) {
-    if (!session->record) return;
-    job(*session->record);
-    if (session->overrun || session->record->Failure()) EndRecord(true);
 }
 
 void CMuxer::ReportEnd(const RecordSettings& record, RecordEnd reason) const {
@@ -176,7 +128,9 @@ int CMuxer::OnVideoFormat(const MediaFormat& format) {
         format.width, format.height);
     m_videoFormat = format;
     m_newVideoFormat = true;
+    std::lock_guard lock(m_newestMutex);
     m_formats.SetVideo(format);
+    if (m_newest) m_newest->formats.SetVideo(format);
     return 0;
 }
 
@@ -186,21 +140,17 @@ int CMuxer::OnAudioFormat(const MediaFormat& format) {
     m_audioFormat = format;
     m_audioFormat.configLength = int32_t(PlainAacConfig(format.Config()).size());
     m_newAudioFormat = true;
-    m_formats.SetAudio(m_audioFormat);
+    {
+        std::lock_guard lock(m_newestMutex);
+        m_formats.SetAudio(m_audioFormat);
+        if (m_newest) m_newest->formats.SetAudio(m_audioFormat);
+    }
     m_audioFrameMs = AudioFrameMs(m_audioFormat);
     if (m_audioFrameMs < 1)
         Log("[Warning] Muxer -- %d audio config not recognised, can't fill silence\n", m_instance);
     else
         Log("[Info] Muxer -- %d audio packet duration %f\n", m_instance, m_audioFrameMs.load());
     return 0;
-}
-
-bool CMuxer::HasRoom(Session& session) {
-    if (m_queuedBytes <= kMaxQueuedBytes) return true;
-    if (!session.overrun.exchange(true))
-        LogError("[ERROR] Muxer -- %d max buffer memory reached because of low IO speed\n",
-                 m_instance);
-    return false;
 }
 
 int CMuxer::PushVideoFrame(const MediaFrame& frame) {
@@ -212,7 +162,7 @@ int CMuxer::PushVideoFrame(const MediaFrame& frame) {
         Log("[Warning] Muxer -- %d picture too large, left out: %d\n", m_instance, size);
         return 0;
     }
-    if (!HasRoom(*session)) return 0;
+    if (!session->HasRoom()) return 0;
 
     const bool sideInfo = frame.flags & kFrameSideInfo;
     const int64_t ts =
@@ -227,14 +177,14 @@ int CMuxer::PushVideoFrame(const MediaFrame& frame) {
     m_newVideoFormat = false;
     copy->dts = ts;
     if (copy->pts != 0) copy->pts += ts - frame.dts;
-    Post(session, copy, &CRecord::WriteVideo);
+    session->Write(copy, &CRecord::WriteVideo);
     return 0;
 }
 
 int CMuxer::PushAudioFrame(const MediaFrame& frame) {
     const SessionPtr session = Taking(kStreamAudio);
     if (!session || !IsRecordable(m_audioFormat) || frame.planes[0].length <= 0 ||
-        !HasRoom(*session))
+        !session->HasRoom())
         return 0;
     const std::span<const uint8_t> payload = PlainSoundFrame(m_audioFormat.codec, frame.Payload());
     if (payload.empty()) {
@@ -249,7 +199,7 @@ int CMuxer::PushAudioFrame(const MediaFrame& frame) {
     copy->dts = copy->pts = session->time.Convert(CTsConvertor::Medium::Audio, frame.dts, now,
                                                   int64_t(m_audioFrameMs * kMs));
     session->lastAudioMs = now;
-    Post(session, copy, &CRecord::WriteAudio);
+    session->Write(copy, &CRecord::WriteAudio);
     return 0;
 }
 
@@ -276,40 +226,14 @@ Ref<CRefDataBuffer> CMuxer::Copy(const MediaFrame& frame, std::span<const uint8_
     return copy;
 }
 
-void CMuxer::Post(const SessionPtr& session, const Ref<CRefDataBuffer>& frame,
-                  void (CRecord::*write)(Ref<CRefDataBuffer>)) {
-    const int64_t size = frame->planes[0].length + kFrameOverhead;
-    m_queuedBytes += size;
-    auto task = [this, session, frame, write, size] {
-        m_queuedBytes -= size;
-        Run(session, [&](CRecord& record) { (record.*write)(frame); });
-        return 0;
-    };
-    // Somebody waits for a record to begin. After that the thread needn't wake for each frame.
-    const bool mayWait = session->HasBegun() && m_queuedBytes < kMaxQueuedBytes / 4;
-    const bool posted = mayWait ? m_worker.PostLater(task) : m_worker.Post(task);
-    if (!posted) m_queuedBytes -= size;
-}
-
-// The mix makes its own silence.
-void CMuxer::FillPause() {
-    const SessionPtr session = m_running;
-    if (!session || !session->settings.fillSilence || m_instance == -1) return;
-    const int64_t last = session->lastAudioMs;
-    const int64_t now = vumo_steady_ms();
-    if (last == 0 || now - last < m_silencePeriodMs) return;
-    session->lastAudioMs = now;
-    Run(session, [&](CRecord& record) { record.FillPause(now - last, now); });
-}
-
 bool CMuxer::IsRecording() const {
     const SessionPtr session = Current();
-    return session && session->takesFrames;
+    return session && session->TakesFrames();
 }
 
 bool CMuxer::HasBegun() const {
     const SessionPtr session = Current();
-    return session && session->takesFrames && session->HasBegun();
+    return session && session->TakesFrames() && session->HasBegun();
 }
 
 RecordProgress CMuxer::GetStatus() const {

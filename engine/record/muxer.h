@@ -10,21 +10,21 @@
 
 #include "engine/framework/data_buffer_pool.h"
 #include "engine/framework/media_frame.h"
-#include "engine/framework/queue_thread.h"
-#include "engine/record/record.h"
+#include "engine/record/record_session.h"
 #include "engine/record/record_types.h"
-#include "engine/record/ts_convertor.h"
+#include "engine/record/stream_formats.h"
 
 namespace AVE {
 
 // Writes the frames of one stream into files, one record after the other.
 //
 // Video and audio may come from two threads. Push copies a frame, gives it a sound time stamp and
-// queues it; files are only touched on the muxer's own thread, so a slow disk never holds up a
-// producer. More than 10 MB waiting for the disk end the record with a write error.
+// queues it; files are only touched on the record's own thread, so a slow disk never holds up a
+// producer, nor the next record. More than 10 MB waiting for the disk end the record with a write
+// error.
 //
 // Each record is told to have ended once, after its files are closed, except one that a new Start
-// replaces: that one ends in silence.
+// replaces: that one ends in silence. The last one may outlive the muxer.
 class CMuxer {
 public:
     ~CMuxer();
@@ -45,10 +45,12 @@ public:
     int Start(RecordSettings settings);
     // Whether Start() would take them.
     static bool Accepts(const RecordSettings& settings);
-    // Ends the record without waiting for it; its thread stays until Stop().
+    // Ends the record without waiting for it.
     void Finish();
     // Returns when the record's files are closed and its end was reported. Not from a sink.
     int Stop();
+    // The record started last; null before the first.
+    std::shared_ptr<CRecordSession> Newest() const;
 
     // Formats and frames of a medium come on one thread. Frames are dropped, uncopied, while
     // nothing is recorded. Push always answers 0.
@@ -72,38 +74,14 @@ public:
     int CheckAacConfig(const uint8_t* config, int size);
 
 private:
-    // One record as both sides of the queue see it. Whoever uses it keeps it alive.
-    struct Session {
-        explicit Session(RecordSettings s) : settings(std::move(s)) {}
-        bool HasBegun() const { return clock.firstTs != RecordClock::kUnset; }
+    using SessionPtr = std::shared_ptr<CRecordSession>;
 
-        const RecordSettings settings;
-        RecordClock clock;
-        RecordCounters counters;
-        std::atomic<bool> takesFrames{true};
-        std::atomic<bool> overrun{false};  // the queue was full
-        std::atomic<uint32_t> sideInfoMs{0};
-        // Monotonic; 0 before the first. Audio that comes but isn't written, because a disk stalls
-        // or silence has filled its time, must not bring more silence.
-        std::atomic<int64_t> lastAudioMs{0};
-        CTsConvertor time{settings.instance};  // the producers'
-        std::unique_ptr<CRecord> record;       // the worker's, from its begin to its end
-    };
-    using SessionPtr = std::shared_ptr<Session>;
-
+    // Null when nothing is recorded.
     SessionPtr Current() const;
     // The current session when it takes frames of the stream.
     SessionPtr Taking(uint8_t stream) const;
     Ref<CRefDataBuffer> Copy(const MediaFrame& frame, std::span<const uint8_t> payload,
                              const MediaFormat& format, bool isNewFormat) const;
-    bool HasRoom(Session& session);
-    void Post(const SessionPtr& session, const Ref<CRefDataBuffer>& frame,
-              void (CRecord::*write)(Ref<CRefDataBuffer>));
-    void Run(const SessionPtr& session, const std::function<void(CRecord&)>& job);
-    void BeginRecord(const SessionPtr& session);
-    void EndRecord(bool report);
-    void Forget(const SessionPtr& session);
-    void FillPause();
     void ReportEnd(const RecordSettings& record, RecordEnd reason) const;
 
     int m_instance = -2;
@@ -113,9 +91,8 @@ private:
     int m_silencePeriodMs = 10000;
 
     // Shared by the threads.
-    mutable std::mutex m_currentMutex;
-    SessionPtr m_current;  // the one started last; null when nothing is recorded
-    std::atomic<int64_t> m_queuedBytes{0};
+    mutable std::mutex m_newestMutex;
+    SessionPtr m_newest;  // also when it has ended
     CStreamFormats m_formats;
 
     // The video producer's.
@@ -128,12 +105,6 @@ private:
     std::atomic<double> m_audioFrameMs{0};
     uint32_t m_otherConfigs = 0;
     uint32_t m_refusedSound = 0;
-
-    // The worker's.
-    CAvcConfig m_avc;
-    SessionPtr m_running;  // the one whose files are open
-
-    CQueueThread m_worker{CQueueThread::kUnbounded};
 };
 
 }  // namespace AVE

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 
 #include "engine/record/record_types.h"
@@ -26,6 +27,9 @@ struct RecordSettings {
     uint32_t audioBitrate = 0;  // of encoded audio; 0: the stream's own
     bool writeMetadata = false;
     bool fillSilence = true;  // in place of missing audio
+    // Ends what is written beside the record, and waits for it: on the record's thread, before its
+    // end is told.
+    std::function<void()> closeBeside;
 
     // What the muxer adds.
     int instance = 0;  // the channel, for log lines

@@ -51,8 +51,8 @@ int CRecorder::StopRecord() {
 }
 
 int CRecorder::Uninit() {
-    m_recording = false;
-    return m_muxer.Stop();
+    FinishRecord();
+    return 0;
 }
 
 ModulePin CRecorder::GetInputPin(int index) {

@@ -10,6 +10,7 @@
 #include "engine/control/engine.h"
 #include "engine/framework/engine_config.h"
 #include "engine/framework/log.h"
+#include "engine/framework/retired_threads.h"
 
 namespace AVE {
 
@@ -79,6 +80,13 @@ protected:
     ~EngineTest() override {
         DestroyEngine(m_engine);
         SetLogCallback(nullptr);
+    }
+
+    // Returns when the records' files are closed, too.
+    int StopEngine() {
+        const int result = m_engine->Stop();
+        JoinRetiredThreads();
+        return result;
     }
 
     bool WaitForRecordedTime(int channel, uint32_t ms, std::chrono::milliseconds timeout = 15s) {

@@ -75,7 +75,7 @@ TEST_F(EngineTest, RecordsTwelveStreamsAtOnceIntoEveryContainer) {
         ++i;
     }
     EXPECT_EQ(m_receiver.sizes[0], std::pair(320, 180));
-    EXPECT_EQ(m_engine->Stop(), 0);
+    EXPECT_EQ(StopEngine(), 0);
 }
 
 TEST_F(EngineTest, FullDiskEndsOneRecordAndTheOthersGoOn) {
@@ -92,7 +92,7 @@ TEST_F(EngineTest, FullDiskEndsOneRecordAndTheOthersGoOn) {
     }
     EXPECT_TRUE(WaitForRecordedTime(0, 1));
     EXPECT_TRUE(WaitForRecordedTime(1, 1850));
-    m_engine->Stop();
+    StopEngine();
     EXPECT_EQ(m_receiver.records[full].ends, std::vector{4});
     EXPECT_EQ(m_receiver.records[good].ends, std::vector{0});
     EXPECT_EQ(test::DecodeErrors(good), "");
@@ -129,12 +129,12 @@ TEST_F(EngineTest, ShowsPicturesOfAStreamThatIsRecorded) {
     EXPECT_TRUE(shows(before)) << "during one";
     m_engine->StopRecord(2);
     EXPECT_EQ(m_engine->EnableVideoDecodeInFeatureRecord(2, false), 0);
-    EXPECT_EQ(m_engine->Stop(), 0);
+    EXPECT_EQ(StopEngine(), 0);
     EXPECT_EQ(test::DecodeErrors(path), "");
 }
 
 TEST_F(EngineTest, RefusesWhatItCannotDo) {
-    EXPECT_EQ(m_engine->Stop(), -1) << "not started";
+    EXPECT_EQ(StopEngine(), -1) << "not started";
     EXPECT_EQ(m_engine->StartPlay("rtmp://h/a/s", 0, nullptr, 0, nullptr), -1);
     EXPECT_EQ(m_engine->StartRecord(0, {.path = "early.flv"}), -1);
 
@@ -154,7 +154,7 @@ TEST_F(EngineTest, RefusesWhatItCannotDo) {
     EXPECT_EQ(m_receiver.records["mix.flv"].ends, std::vector<int>{kRecordRefused});
     EXPECT_EQ(m_receiver.records["x.avi"].ends, std::vector<int>{kRecordUnknownContainer});
     EXPECT_EQ(m_receiver.records[longPath].ends, std::vector{2});
-    EXPECT_EQ(m_engine->Stop(), 0);
+    EXPECT_EQ(StopEngine(), 0);
     EXPECT_EQ(m_engine->Uninit(), 0);
     EXPECT_EQ(m_engine->Start(EngineMode::RecordOnly), -1) << "not initialised";
 }
@@ -175,7 +175,7 @@ TEST_F(EngineTest, RestartsWhileStreamsRun) {
         if (round % 2) {
             EXPECT_TRUE(m_receiver.WaitFor([&] { return m_receiver.records[path].begun == 1; }));
         }
-        EXPECT_EQ(m_engine->Stop(), 0);
+        EXPECT_EQ(StopEngine(), 0);
         // A record that was stopped too early for any frame is no success.
         const auto& record = m_receiver.records[path];
         EXPECT_EQ(record.ends, std::vector{record.begun ? 0 : kRecordFailed}) << "round " << round;

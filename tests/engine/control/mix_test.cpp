@@ -83,7 +83,7 @@ TEST_F(EngineTest, MixesStreamsOfEveryKindIntoOneFile) {
     EXPECT_TRUE(WaitForRecordedTime(kMixedChannel, 3000));
     EXPECT_TRUE(WaitForRecordedTime(0, 2000));
     EXPECT_EQ(m_engine->StopRecord(kMixedChannel), 0);
-    EXPECT_EQ(m_engine->Stop(), 0);
+    EXPECT_EQ(StopEngine(), 0);
 
     for (const auto& file : {path, single}) {
         EXPECT_EQ(m_receiver.records[file].ends, std::vector{0});
@@ -179,7 +179,7 @@ TEST_F(EngineTest, RecordsAndMixesWhatTheApplicationFeeds) {
     }
     EXPECT_EQ(m_engine->StopRecord(kMixedChannel), 0);
     EXPECT_EQ(m_engine->StopRecord(kChannel), 0);
-    EXPECT_EQ(m_engine->Stop(), 0);
+    EXPECT_EQ(StopEngine(), 0);
     for (const auto& file : {mixed, single}) {
         EXPECT_EQ(m_receiver.records[file].ends, std::vector{0});
         EXPECT_EQ(test::DecodeErrors(file), "");
@@ -219,7 +219,7 @@ TEST_F(EngineTest, AFeedThatBeginsAnewKeepsPicturesAndSoundTogether) {
         EXPECT_EQ(m_engine->StopPlay(kChannel), 0);
     }
     EXPECT_EQ(m_engine->StopRecord(kChannel), 0);
-    EXPECT_EQ(m_engine->Stop(), 0);
+    EXPECT_EQ(StopEngine(), 0);
     int64_t endMs[2] = {};
     for (const auto& packet : test::ProbePackets(path)) endMs[packet.video] = packet.ptsMs;
     EXPECT_NEAR(double(endMs[0]), double(endMs[1]), 700) << "the pause took 1500";

@@ -81,7 +81,7 @@ TEST_F(EngineTest, SecondsThatArriveJustBeforeTheStopAreRecorded) {
         begun.set_value();
         sent.get_future().wait();
         m_engine->StopRecord(0);
-        m_engine->Stop();
+        StopEngine();
         EXPECT_EQ(m_receiver.records[path].ends, std::vector{0});
         EXPECT_NEAR(double(test::SoundOf(path).size()) / 8000, 3, 0.15);
     }

@@ -68,7 +68,7 @@ TEST_F(EngineTest, RecordsTheOwnTransportFrameByFrame) {
         EXPECT_EQ(m_engine->ActivateVideoPlayStream(0, false, -1), 0);
         EXPECT_EQ(m_engine->GetPlayOutStatus(0, &status), 0);
         EXPECT_EQ(status.width, 0) << "no picture is received";
-        EXPECT_EQ(m_engine->Stop(), 0);
+        EXPECT_EQ(StopEngine(), 0);
         EXPECT_EQ(test::DecodeErrors(path), "");
         if (!c.mixes) {
             EXPECT_EQ(CountFrames(path, true), CountFrames(clip, true));

@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
+#include <future>
+
 #include "engine/record/test_record.h"
 
 namespace AVE {
@@ -15,6 +17,7 @@ using test::EncodeClip;
 using test::TempDir;
 using test::TestRecord;
 using testing::ElementsAre;
+using testing::UnorderedElementsAre;
 
 // Every container holds every frame of what it was given, and plays without a complaint. Nor does
 // the application's stderr get any.
@@ -65,13 +68,42 @@ TEST(Muxer, ReplacingRecordBeginsWithTheNextFrame) {
     record.Record(clip.MovedBy(72000000000), MuxType::Flv, dir.File("a.flv"));
     record.Record(clip, MuxType::Mp4, dir.File("b.mp4"));
     record.muxer.Stop();
+    // The new one doesn't wait for the old one's file.
     EXPECT_THAT(record.Events(),
-                ElementsAre(TestRecord::kAccepted, TestRecord::kBegun, TestRecord::kAccepted,
-                            TestRecord::kBegun, kRecordEndedWell));
+                UnorderedElementsAre(TestRecord::kAccepted, TestRecord::kBegun,
+                                     TestRecord::kAccepted, TestRecord::kBegun, kRecordEndedWell));
+    EXPECT_EQ(record.Events().back(), kRecordEndedWell);
     for (const char* name : {"a.flv", "b.mp4"}) {
         EXPECT_EQ(DecodeErrors(dir.File(name)), "");
         EXPECT_EQ(CountFrames(dir.File(name), "v"), 100);
         EXPECT_NEAR(test::DurationSeconds(dir.File(name)), 4.0, 0.2);
+    }
+}
+
+// A slow disk closes the former file. Notices keep their order all the same.
+TEST(Muxer, TheNextRecordWaitsForNoOtherFileThanItsOwn) {
+    const Clip& clip = EncodeClip();
+    for (const bool isSamePath : {false, true}) {
+        SCOPED_TRACE(isSamePath);
+        const TempDir dir;
+        const std::string path = dir.File(isSamePath ? "a.flv" : "b.flv");
+        TestRecord record;
+        std::promise<void> disk;
+        record.settings.closeBeside = [wait = disk.get_future().share()] { wait.wait(); };
+        record.Record(clip, MuxType::Flv, dir.File("a.flv"));
+        record.muxer.Finish();
+        record.settings.closeBeside = {};
+        record.Record(clip, MuxType::Flv, path);
+        const auto isWritten = [&] { return record.muxer.GetStatus().timeMs > 3000; };
+        for (int i = 0; i < (isSamePath ? 20 : 1000) && !isWritten(); ++i) usleep(10000);
+        EXPECT_EQ(isWritten(), !isSamePath);
+        disk.set_value();
+        record.muxer.Stop();
+        std::vector<int> events = record.Events();
+        std::erase(events, TestRecord::kAccepted);
+        EXPECT_THAT(events, ElementsAre(TestRecord::kBegun, kRecordEndedWell, TestRecord::kBegun,
+                                        kRecordEndedWell));
+        EXPECT_EQ(DecodeErrors(path), "");
     }
 }
 

@@ -30,6 +30,7 @@ struct Fixture {
         audio = recorder.GetInputPin(0);
         video = recorder.GetInputPin(1);
     }
+    ~Fixture() { recorder.StopRecord(); }  // it may still tell something
     void Start(const std::string& path, uint8_t streams = kStreamBoth) {
         recorder.StartRecord({.path = path, .streams = streams});
     }

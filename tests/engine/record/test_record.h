@@ -28,6 +28,8 @@ public:
         };
     }
 
+    ~TestRecord() { muxer.Stop(); }  // it may still tell something
+
     // What it told: one of these, or the reason of an end.
     static constexpr int kAccepted = -2;
     static constexpr int kBegun = -1;
