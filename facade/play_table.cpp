@@ -27,11 +27,8 @@ PlayState* PlayTable::Find(const std::string& streamID) {
 }
 
 PlayState* PlayTable::Assign(const std::string& streamID, const std::string& params) {
-    PlayState* free = nullptr;
-    for (PlayState& play : m_plays)
-        if (play.phase == PlayState::Phase::Free && (!free || play.request < free->request))
-            free = &play;
-    if (!free) return nullptr;
+    const auto free = std::ranges::find(m_plays, PlayState::Phase::Free, &PlayState::phase);
+    if (free == m_plays.end()) return nullptr;
     std::lock_guard lock(m_mutex);
     SetGivenID(streamID);
     free->phase = PlayState::Phase::Requested;
@@ -43,7 +40,7 @@ PlayState* PlayTable::Assign(const std::string& streamID, const std::string& par
     free->params = params;
     free->request = ++m_requests;
     free->isHeard = false;
-    return free;
+    return &*free;
 }
 
 void PlayTable::Free(PlayState& play) {

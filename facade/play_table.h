@@ -49,10 +49,8 @@ public:
 
     // References stay valid; the entry behind one is the caller's until it is freed.
     std::vector<PlayState>& All() { return m_plays; }
-    PlayState* Find(const std::string& streamID);  // null: not played
-    // Null: all taken. Channels take turns: a record waits on "mt" until its channel's former file
-    // is closed, and a disk may hang.
-    PlayState* Assign(const std::string& streamID, const std::string& params);
+    PlayState* Find(const std::string& streamID);                               // null: not played
+    PlayState* Assign(const std::string& streamID, const std::string& params);  // null: all taken
     void Free(PlayState& play);
     // The application names the stream in another way now.
     void Rename(PlayState& play, const std::string& streamID);

@@ -1,5 +1,6 @@
 #include "facade/tivora_impl.h"
 
+#include "av/live/av_records.h"
 #include "av/live/delegates.h"
 #include "av/settings/version.h"
 #include "base/task_io.h"
@@ -80,7 +81,12 @@ bool VumoTivoraImpl::UnInitSDK() {
     // A logout that was asked for gets some time to reach the service. On "mt" its answer couldn't
     // come meanwhile.
     if (!m_main.RunAndWait([] {})) return false;
-    if (!m_main.IsCurrent()) ROOM::GetPendingLogouts().Wait(kLogoutTime);
+    if (!m_main.IsCurrent()) {
+        ROOM::GetPendingLogouts().Wait(kLogoutTime);
+        // The same goes for disks: "mt" tells of the files that are closed meanwhile.
+        m_main.RunAndWait([this] { StopAll(); });
+        AV::AvRecords::WaitForFiles();
+    }
     // Also from "mt": the job that called the application may have more to do. What is asked for
     // meanwhile comes behind both.
     m_main.PostAhead([this] { StopAll(); });

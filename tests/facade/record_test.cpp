@@ -259,21 +259,54 @@ TEST_F(RecordRoom, OnlyAFileHasOneWriter) {
     SetMuxerOutType(kMuxerToFile);
 }
 
-// A pipe without a reader stands for the disk.
+// Pipes without a reader stand for the disk. Whoever records next may do so on the same channel, or
+// need the engine in another mode; and the SDK's end tells of all files that are whole.
 TEST_F(RecordRoom, ADiskThatHangsHoldsUpOnlyItsOwnRecord) {
     auto feed = media->Publish(clip, "s0");
     app.EnterRoom();
-    const std::string hanging = Path("hanging");
-    ASSERT_EQ(mkfifo(hanging.c_str(), 0600), 0);
-    ASSERT_TRUE(Start("s0", hanging));
+    const auto hang = [&](const std::string& name) {
+        EXPECT_EQ(mkfifo(Path(name).c_str(), 0600), 0);
+        return Path(name);
+    };
+    const auto mix = [](const std::string& path) {
+        VumoMixStreamRecordConfig config;
+        config.attachMp3 = config.soundLevels = true;
+        snprintf(config.outputPath, sizeof config.outputPath, "%s", path.c_str());
+        return StartRecordMixStream(&config);
+    };
+    const std::string single = hang("single"), mixed = hang("mixed"),
+                      beside = app.dir.File("c.mp3");
+    ASSERT_EQ(mkfifo(beside.c_str(), 0600), 0);
+
+    ASSERT_TRUE(Start("s0", single));
     std::this_thread::sleep_for(1s);
     StopRecordSingleStream("s0");
-    ASSERT_TRUE(Start("s0", Path("next")));
-    EXPECT_TRUE(app.WaitFor("begin s0 " + Path("next")));
-    test::ChildProcess reader({"cat", hanging}, app.dir.File("read"));
-    UnInitSDK();
-    EXPECT_EQ(app.Count("end s0 " + Path("next") + " 0"), 1);
-    EXPECT_EQ(app.LinesOf("end").size(), 2u);
+    ASSERT_TRUE(Start("s0", Path("a")));
+    EXPECT_TRUE(app.WaitFor("begin s0 " + Path("a")));
+    StopRecordSingleStream("s0");
+    for (const std::string& path : {mixed, Path("b"), Path("c"), Path("d")}) {
+        ASSERT_TRUE(mix(path));
+        EXPECT_TRUE(path == mixed || app.WaitFor("begin mix " + path)) << path;
+        StopRecordMixStream();
+    }
+    ASSERT_TRUE(Start("s0", Path("e")));
+    EXPECT_TRUE(app.WaitFor("begin s0 " + Path("e")));
+
+    auto end = std::async(std::launch::async, [] { UnInitSDK(); });
+    for (const char* whole : {"s0 a", "mix b", "mix d", "s0 e"}) {
+        const std::string_view line = whole;
+        const std::string stream(line.substr(0, line.size() - 1));
+        EXPECT_TRUE(
+            app.WaitFor("end " + stream + Path(std::string(line.substr(line.size() - 1))) + " 0"))
+            << whole;
+    }
+    EXPECT_EQ(app.LinesOf("end").size(), 4u) << "the others hang, one with the MP3 beside it";
+    EXPECT_EQ(end.wait_for(0s), std::future_status::timeout);
+    test::ChildProcess readers[] = {{{"cat", single}, app.dir.File("1")},
+                                    {{"cat", mixed}, app.dir.File("2")},
+                                    {{"cat", beside}, app.dir.File("3")}};
+    end.wait();
+    EXPECT_EQ(app.LinesOf("end").size(), 7u);
 }
 
 // The failure is queued on the main task thread behind the calls that begin anew.
