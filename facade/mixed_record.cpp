@@ -307,7 +307,10 @@ bool MixedRecord::Begin(AV::MixInputStreamConfig& input) {
                shown.c_str(), play->channel);
     play->mixType = m_running->muxerStreamType;
     play->isForSnapshot = false;
-    if (!play->IsRecorded()) play->videoLayer = m_running->videoLayer;
+    if (!play->IsRecorded()) {
+        play->switches = {};
+        play->videoLayer = m_running->videoLayer;
+    }
     m_plays.Activate(*play);
     return true;
 }

@@ -24,11 +24,11 @@ struct PlayState {
     int recordType = 0;      // a MuxerStreamType
     int mixType = 0;         // of the mixed record that it is an input of; 0: of none
     int videoLayer = -1;
-    // By the application. Nothing: on when something needs it.
+    // By the application, until the stream's first record begins. Nothing: as something needs it.
     struct Switches {
         std::optional<bool> audio;
         std::optional<bool> video;
-        int videoLayer = -1;
+        std::optional<int> videoLayer;
     } switches;
     bool isBrokenOff = false;    // and tried again
     bool hasSnapshot = false;    // one is to come

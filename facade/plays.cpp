@@ -123,14 +123,12 @@ void Plays::Activate(const PlayState& play) {
     const int recorded = (play.IsRecorded() ? play.recordType : 0) | play.mixType;
     const int types = recorded ? recorded : int{kMuxerBoth};
     const PlayState::Switches& wanted = play.switches;
-    const int layer =
-        wanted.videoLayer != AV::kVideoLayerAuto ? wanted.videoLayer : play.videoLayer;
     // A snapshot's pictures would get into a record as well.
     const bool forSnapshot = play.hasSnapshot && !(recorded & kMuxerVideo);
     AV::ActivateAudioPlayStream(play.channel, wanted.audio.value_or(types & kMuxerAudio));
     AV::ActivateVideoPlayStream(play.channel,
                                 wanted.video.value_or(types & kMuxerVideo) || forSnapshot,
-                                AV::VideoStreamLayer(layer));
+                                AV::VideoStreamLayer(wanted.videoLayer.value_or(play.videoLayer)));
 }
 
 void Plays::StopAll() {

@@ -39,7 +39,7 @@ public:
     bool Stop(const char* streamID);
     bool UpdateView(void* view, const char* streamID);
     bool SetVolume(int volume, const char* streamID);
-    // These hold until they are called again or the play ends.
+    // These hold until they are called again, the play ends or its first record begins.
     bool SwitchAudio(const char* streamID, bool active);
     bool SwitchVideo(const char* streamID, bool active, int layer);
     // Runs the job with the stream's channel, if it has one by then. `function` is for the log.

@@ -94,6 +94,7 @@ void Records::RecordPlay(PlayState& play, const Request& request) {
     // First, since a refusal may be reported from inside StartRecord().
     play.recordPath = request.path;
     m_plays.Rename(play, request.streamID);
+    if (!play.IsMixed()) play.switches = {};
     play.recordType = request.type;
     play.videoLayer = request.config.videoLayer;
     play.isForSnapshot = false;

@@ -173,8 +173,9 @@ TIVORA_API float GetSoundLevel(const char* streamID);             // 0
 TIVORA_API bool SetViewMode(VumoVideoViewMode mode, const char* streamID);
 TIVORA_API bool SetViewRotation(int rotation, const char* streamID);
 // What is received of the stream, also for its records: both hold until they are called again or
-// the play ends. Pictures that are off stay out of a record also when a snapshot is asked for,
-// which then gets none.
+// the play ends. A record that begins while nothing else records the stream, singly or mixed, gets
+// all that it asks for. Pictures that are off stay out of a record also when a snapshot is asked
+// for, which then gets none.
 TIVORA_API bool ActivateAudioPlayStream(const char* streamID, bool active);
 TIVORA_API bool ActivateVideoPlayStream(const char* streamID, bool active,
                                         VUMO::AV::VideoStreamLayer layer);

@@ -111,12 +111,26 @@ TEST_F(PlayRoom, WhatTheApplicationSwitchesStaysSo) {
              Mix(false);
          },
          "-1"},
-        {"a record and a mix that begin later",
+        {"a record that begins later",
          [&] {
+             sound(false);
+             pictures(false, AV::kVideoLayerExtended);
+             Record(kMuxerBoth);
+         },
+         "sound pictures -1"},
+        {"a mix that begins later",
+         [&] {
+             sound(false);
+             pictures(false, AV::kVideoLayerExtended);
+             Mix(true);
+         },
+         "sound pictures -1"},
+        {"a record that begins beside the mix",
+         [&] {
+             Mix(true);
              sound(false);
              pictures(true, AV::kVideoLayerExtended);
              Record(kMuxerBoth);
-             Mix(true);
          },
          "pictures 1"},
         {"switched on again",
