@@ -215,7 +215,8 @@ void RoomMessages::StartPullOfNewest() {
 }
 
 void RoomMessages::OnLoginAnswer(const AV::CVumoJson& /*data*/) {
-    m_lastBeforeLogin = std::max(m_lastID, m_pull.newest);
+    const int own = m_ownIDs.empty() ? 0 : *m_ownIDs.rbegin();
+    m_lastBeforeLogin = std::max({m_lastID, m_pull.newest, own});
 }
 
 // Nobody may say anything for a long time now, so that the next push would show the gap too late.

@@ -303,7 +303,9 @@ TEST_F(RoomPushesTest, TheServiceMayBeginAnew) {
     Run([&] {
         show->SetClock([] { return 1000; });
         Login();
-        for (const int id : {1, 2, 3}) push(id);
+        for (const int id : {1, 2}) push(id);
+        show->messages.SendRoomMessage({}, {}, {}, "mine", 1);
+        requests->AnswerContents(kMessages, R"({"msg_id":3})");
         for (const char* type : {"s", "t"}) pushReliable(type, 3);
 
         loginAgain();
