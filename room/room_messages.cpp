@@ -217,6 +217,7 @@ void RoomMessages::StartPullOfNewest() {
 void RoomMessages::OnLoginAnswer(const AV::CVumoJson& /*data*/) {
     const int own = m_ownIDs.empty() ? 0 : *m_ownIDs.rbegin();
     m_lastBeforeLogin = std::max({m_lastID, m_pull.newest, own});
+    ++m_page;  // one that is still to come may be older than what was pushed since
 }
 
 // Nobody may say anything for a long time now, so that the next push would show the gap too late.
@@ -238,14 +239,15 @@ void RoomMessages::OnHeartBeat(const AV::CVumoJson& /*data*/) {
 }
 
 void RoomMessages::PullPage() {
-    if (!m_pull.isRunning || m_pull.isAsked || !m_room.IsLoggedIn()) return;
-    m_pull.isAsked = true;
+    if (!m_pull.isRunning || !m_room.IsLoggedIn()) return;
+    KillTimer(kAllTimers);
     m_room.Ask(MakePull(kPriorityDefault, !m_pull.isOfNewest, m_pull.next, kPageSize),
-               [this](const RoomAnswer& answer) { OnPage(answer); });
+               [this, page = ++m_page](const RoomAnswer& answer) {
+                   if (page == m_page) OnPage(answer);
+               });
 }
 
 void RoomMessages::OnPage(const RoomAnswer& answer) {
-    m_pull.isAsked = false;
     const AV::CVumoJson contents = AnswerContents(answer);
     if (!contents.IsValid()) {
         TV_LOG(ESYSLOG_ERROR, "[OnGetRoomMessageContent] errorCode %d, page %d", answer.result,

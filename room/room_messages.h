@@ -66,13 +66,13 @@ private:
 
     struct Pull {
         bool isRunning = false;
-        bool isAsked = false;  // for a page whose answer is to come
         bool isOfNewest = false;
         int next = 0;      // first message of the page asked for
         int backFrom = 0;  // where a pull of the newest began
         int newest = 0;    // that the service has told of
         int failures = 0;  // of this page
     } m_pull;
+    uint32_t m_page = 0;  // number of the latest page; answers to others are late
     bool m_isMissed = false;
     uint64_t m_joinedMs = 0;         // by the service's clock
     std::set<uint64_t> m_delivered;  // the newest ones

@@ -305,16 +305,16 @@ TEST_F(RoomPushesTest, TheServiceMayBeginAnew) {
         Login();
         for (const int id : {1, 2}) push(id);
         show->messages.SendRoomMessage({}, {}, {}, "mine", 1);
-        requests->AnswerContents(kMessages, R"({"msg_id":3})");
+        requests->AnswerContents(kMessages, R"({"msg_id":4})");
         for (const char* type : {"s", "t"}) pushReliable(type, 3);
 
         loginAgain();
-        push(2);
-        page(2, "");
-        page(2, message(2) + "," + message(1));
         push(3);
-        push(3);
-        EXPECT_THAT(recorder.Take(), ElementsAre("messages r u:m u:m", "messages r u:m"));
+        page(3, "");
+        page(3, message(3) + "," + message(2) + "," + message(1));
+        push(4);
+        push(4);
+        EXPECT_THAT(recorder.Take(), ElementsAre("messages r u:m u:m u:m", "messages r u:m"));
 
         HeartBeat(0, R"({"trans_seqs":[{"trans_type":"s","trnas_seq":1}]})");
         requests->Answer(kTrans, 0, R"({"trans_data":"d","trans_idname":"u","trans_seq":1})");
@@ -322,12 +322,25 @@ TEST_F(RoomPushesTest, TheServiceMayBeginAnew) {
         EXPECT_THAT(recorder.Take(), ElementsAre("reliable r s d 1 u", "reliable r t d 1 u"));
 
         loginAgain();
-        page(3, message(3));
-        push(3);
+        page(4, message(4));
+        push(4);
         HeartBeat(0, R"({"trans_seqs":[{"trans_type":"s","trnas_seq":1},)"
                      R"({"trans_type":"t","trnas_seq":1}]})");
         pushReliable("t", 1);
         EXPECT_THAT(recorder.Take(), IsEmpty()) << "the same service";
+
+        // Pages that were asked for before come late.
+        show->OnPushMissed();
+        HeartBeat(0);
+        push(5);
+        loginAgain();
+        page(4, message(4));
+        show->OnPushReconnecting();
+        show->OnPushReloginSuccess();
+        recorder.Take();
+        page(5, message(4) + "," + message(5));
+        page(6, message(4) + "," + message(5) + "," + message(6));
+        EXPECT_THAT(recorder.Take(), ElementsAre("messages r u:m u:m"));
     });
 }
 
