@@ -217,7 +217,8 @@ void RoomMessages::StartPullOfNewest() {
 void RoomMessages::OnLoginAnswer(const AV::CVumoJson& /*data*/) {
     const int own = m_ownIDs.empty() ? 0 : *m_ownIDs.rbegin();
     m_lastBeforeLogin = std::max({m_lastID, m_pull.newest, own});
-    ++m_page;  // one that is still to come may be older than what was pushed since
+    m_pull.failures = 0;  // so that what is pushed from now on waits for the page
+    ++m_page;             // one that is still to come may be older than what was pushed since
 }
 
 // Nobody may say anything for a long time now, so that the next push would show the gap too late.

@@ -307,6 +307,9 @@ TEST_F(RoomPushesTest, TheServiceMayBeginAnew) {
         show->messages.SendRoomMessage({}, {}, {}, "mine", 1);
         requests->AnswerContents(kMessages, R"({"msg_id":4})");
         for (const char* type : {"s", "t"}) pushReliable(type, 3);
+        show->OnPushMissed();
+        HeartBeat(0);
+        requests->Answer(kMessages, 0x1007);
 
         loginAgain();
         push(3);
