@@ -4,9 +4,14 @@
 #include <cstring>
 #include <utility>
 
+#include "base/system.h"
 #include "engine/framework/log.h"
 
 namespace AVE {
+
+int64_t ArrivalMs(const MediaFrameHeader& frame) {
+    return frame.arrivalMs != 0 ? frame.arrivalMs : vumo_steady_ms();
+}
 
 MediaFrame::MediaFrame(MediaFrame&& other) noexcept {
     *this = std::move(other);

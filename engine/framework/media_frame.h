@@ -41,7 +41,11 @@ struct MediaFrameHeader {
     uint32_t flags = 0;               // FrameFlag bits
     uint16_t sequence = 0;            // counter of the stream, set by the source
     int32_t voice = 1;                // 0: the frame carries silence
+    // Monotonic: when the stream brought the frame, or the sound that it was made of. 0: now.
+    int64_t arrivalMs = 0;
 };
+
+int64_t ArrivalMs(const MediaFrameHeader& frame);
 
 // One time-stamped piece of media as it travels along a pin. Its payload lies in up to four
 // planes; encoded data, packets and PCM use plane 0 alone. The planes point either

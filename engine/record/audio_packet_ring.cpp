@@ -114,12 +114,20 @@ MediaFrame* CAudioPacketRing::Pop(bool conceal) {
         slot.frame.dts = slot.frame.pts = m_expectedTime;
         slot.frame.sequence = m_expectedSequence;
         slot.frame.flags = kFrameTimed | kFrameLost;
+        slot.frame.arrivalMs = NextArrivalMs();
         RememberLoss();
     } else {
         return nullptr;
     }
     Advance();
     return &slot.frame;
+}
+
+// Only the next packet that came tells that one is missing.
+int64_t CAudioPacketRing::NextArrivalMs() const {
+    int next = m_head;
+    while (!m_slots[next].present) next = (next + 1) % kSlots;
+    return m_slots[next].frame.arrivalMs;
 }
 
 void CAudioPacketRing::Advance() {

@@ -49,6 +49,7 @@ private:
 
     PushResult PushLate(const MediaFrame& packet);
     PushResult Store(const MediaFrame& packet, int distance);
+    int64_t NextArrivalMs() const;
     void Advance();
     void RememberLoss();
     void UpdateLevel();

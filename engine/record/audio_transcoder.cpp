@@ -1,7 +1,9 @@
 #include "engine/record/audio_transcoder.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <numeric>
+#include <utility>
 
 #include "engine/framework/log.h"
 
@@ -10,8 +12,7 @@ namespace {
 
 constexpr int kBitrate = 80000;
 constexpr int kMaxWaiting = 1024;
-constexpr int64_t kPauseMs = 1000;
-constexpr int64_t kLongPauseMs = 9500;  // with what is held back, less than ten seconds
+constexpr int64_t kGap = 500 * kMs;  // more than publishers stamp at once
 
 }  // namespace
 
@@ -21,7 +22,7 @@ void CAudioTranscoder::SetTarget(int codec) {
 }
 
 void CAudioTranscoder::Finish() {
-    if (m_encoder && m_clock() - m_lastMs <= kLongPauseMs) m_encoder->Finish();
+    if (m_encoder) m_encoder->Finish();
     Close();
 }
 
@@ -32,16 +33,12 @@ void CAudioTranscoder::Close() {
 }
 
 int CAudioTranscoder::Transcode(const MediaFrame& frame) {
-    // Behind a stall the stream goes on where it was, and a jump takes no time. The sound before a
-    // long pause may have come late, so that less time has passed here.
-    const int64_t step = frame.dts - m_lastDts;
-    const int64_t nowMs = m_clock();
-    if (nowMs - m_lastMs > kPauseMs && (step < 0 || step > kLongPauseMs * kMs)) {
-        m_encoder.reset();
+    // What is held back belongs before a gap, not beside the sound behind it.
+    const int64_t step = frame.dts - std::exchange(m_lastDts, frame.dts);
+    if (m_encoder && std::abs(step) > kGap && m_gaps.Take(ArrivalMs(frame))) {
+        m_encoder->Finish();
         m_waiting.clear();
     }
-    m_lastMs = nowMs;
-    m_lastDts = frame.dts;
     if (!PrepareDecoder(frame.format)) return -1;
     m_decoded.resize(CAudioDecoder::kMaxFrameBytes / sizeof(int16_t));
     int bytes = CAudioDecoder::kMaxFrameBytes;

@@ -2,27 +2,19 @@
 
 #include <cstdint>
 #include <memory>
-#include <utility>
 #include <vector>
 
-#include "base/system.h"
 #include "engine/audio/pcm_utils.h"
 #include "engine/codec/audio/audio_decoder.h"
 #include "engine/codec/audio/audio_encoder.h"
+#include "engine/framework/timed_limit.h"
 
 namespace AVE {
 
 // Brings audio into a record's codec: decodes it, and encodes it again.
-//
-// What the encoder holds back comes out with the next sound, and has its own time. After a pause of
-// ten seconds, or when the stream begins anew after a shorter one, the record would see the pause
-// pass in no time and take it for a jump. Then it is left out: about a tenth of a second.
+// What the encoder holds back comes out with the next sound, and keeps its times.
 class CAudioTranscoder {
 public:
-    // The clock is monotonic, in ms.
-    explicit CAudioTranscoder(MemberDelegate<int64_t()> clock = vumo_steady_ms)
-        : m_clock(std::move(clock)) {}
-
     // 0: answered with the encoder, rate and channels that the record already uses.
     using FormatQuery = MemberDelegate<int(int* encoderId, int* sampleRate, int* channels)>;
 
@@ -55,9 +47,10 @@ private:
     // The 1st, 101st, 201st ... failure: a stream may fail with every frame for months.
     bool ShouldLogFailure() { return m_failures++ % 100 == 0; }
 
-    const MemberDelegate<int64_t()> m_clock;
-    int64_t m_lastMs = 0;   // when the newest frame came,
-    int64_t m_lastDts = 0;  // and its time
+    int64_t m_lastDts = 0;
+    // Those that the encoder is emptied for: that costs as much as five frames, and a stream may
+    // jump with each.
+    CTimedLimit m_gaps{20, std::chrono::seconds(4)};
     int m_target = kCodecAac;
     uint32_t m_failures = 0;
     std::unique_ptr<CAudioDecoder> m_decoder;

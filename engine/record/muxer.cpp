@@ -166,7 +166,7 @@ int CMuxer::PushVideoFrame(const MediaFrame& frame) {
 
     const bool sideInfo = frame.flags & kFrameSideInfo;
     const int64_t ts =
-        session->time.Convert(CTsConvertor::Medium::Video, frame.dts, vumo_steady_ms());
+        session->time.Convert(CTsConvertor::Medium::Video, frame.dts, ArrivalMs(frame));
     if (sideInfo) {
         const int64_t begin = session->clock.firstTs;
         if (begin != RecordClock::kUnset)
@@ -195,10 +195,9 @@ int CMuxer::PushAudioFrame(const MediaFrame& frame) {
 
     const auto copy = Copy(frame, payload, m_audioFormat, m_newAudioFormat);
     m_newAudioFormat = false;
-    const int64_t now = vumo_steady_ms();
-    copy->dts = copy->pts = session->time.Convert(CTsConvertor::Medium::Audio, frame.dts, now,
-                                                  int64_t(m_audioFrameMs * kMs));
-    session->lastAudioMs = now;
+    copy->dts = copy->pts = session->time.Convert(CTsConvertor::Medium::Audio, frame.dts,
+                                                  ArrivalMs(frame), int64_t(m_audioFrameMs * kMs));
+    session->lastAudioMs = vumo_steady_ms();
     session->Write(copy, &CRecord::WriteAudio);
     return 0;
 }

@@ -147,10 +147,10 @@ int CRtpParser::OnAudioPacket(MediaFrame& packet) {
     stamped.flags |= kFrameFormat;
     stamped.format = m_inputAudio;
     stamped.planes = packet.planes;
+    stamped.arrivalMs = ArrivalMs(packet);
     if (!m_packetMode) return DeliverAudio(stamped);
-    const int64_t nowMs = vumo_steady_ms();
-    m_audioJitter.Push(stamped, nowMs);
-    m_videoJitter.OnTick(nowMs);
+    m_audioJitter.Push(stamped, stamped.arrivalMs);
+    m_videoJitter.OnTick(stamped.arrivalMs);
     return 0;
 }
 
@@ -277,7 +277,7 @@ int CRtpParser::OnVideoData(MediaFrame& frame) {
     const Lock lock(*this);
     if (m_packetMode) {
         if (!m_running) return 0;
-        const int64_t nowMs = vumo_steady_ms();
+        const int64_t nowMs = ArrivalMs(frame);
         const int result = m_videoJitter.OnPacket(frame, nowMs);
         m_audioJitter.OnTick(nowMs);
         return result;

@@ -23,15 +23,20 @@ constexpr uint32_t kLogEvery = 200;  // a publisher may damage every frame's tim
 
 using LL = long long;
 
+// What an encoder held back came before the other medium's newest frames.
+int64_t Since(int64_t fromMs, int64_t toMs) {
+    return std::max<int64_t>(toMs - fromMs, 0) * kMs;
+}
+
 // How far a time is from what the clock lets expect behind the medium's last one.
 int64_t Deviation(int64_t converted, int64_t wallMs, int64_t last, int64_t lastWallMs) {
-    const int64_t latest = last + (wallMs - lastWallMs) * kMs;
+    const int64_t latest = last + Since(lastWallMs, wallMs);
     return std::max({last - converted, converted - latest, int64_t{0}});
 }
 
 // A hundredth more has passed, for clocks that differ a little for months.
 int64_t Elapsed(int64_t fromMs, int64_t toMs) {
-    return (toMs - fromMs) * (kMs + kMs / 100);
+    return Since(fromMs, toMs) / 100 * 101;
 }
 
 int64_t UsualStep(int64_t pace) {
@@ -96,7 +101,7 @@ bool CTsConvertor::GoesOn(int64_t timeStamp, int64_t wallMs, const Track& track)
         if (medium->started && wallMs - medium->lastWallMs > kMaxPauseMs) return false;
     const int64_t converted = timeStamp + track.offset;
     return track.started && track.epoch == m_epoch && converted >= track.out &&
-           converted <= track.out + (wallMs - track.lastWallMs) * kMs + kUsualStep;
+           converted <= track.out + Since(track.lastWallMs, wallMs) + kUsualStep;
 }
 
 int64_t CTsConvertor::BeginLine(int64_t timeStamp, int64_t wallMs) {
@@ -177,7 +182,7 @@ int64_t CTsConvertor::Jump(int64_t timeStamp, int64_t wallMs, const Track& last)
     m_offsetBeforeJump = m_offset;
     // A lead over the stream is for melting: the other medium may have none.
     const int64_t from = std::max(last.last, last.out - kMaxStepBack / 2);
-    m_offset = from + std::max((wallMs - last.lastWallMs) * kMs, shortest) - timeStamp;
+    m_offset = from + std::max(Since(last.lastWallMs, wallMs), shortest) - timeStamp;
     return m_offset;
 }
 
@@ -188,7 +193,7 @@ bool CTsConvertor::InLine(int64_t converted, int64_t wallMs, const Track& last,
     const int64_t maxStepAhead = lead > kLongestFile ? 0
                                  : lead > kMaxLead   ? last.longestStep
                                                      : kMaxStepAhead;
-    return step >= -maxStepBack && step <= maxStepAhead + (wallMs - last.lastWallMs) * kMs &&
+    return step >= -maxStepBack && step <= maxStepAhead + Since(last.lastWallMs, wallMs) &&
            converted >= m_begin - kMaxEarlier;
 }
 
@@ -232,7 +237,7 @@ void CTsConvertor::LogStepBack(Track& track) const {
 
 void CTsConvertor::Passed(int64_t converted, int64_t wallMs, Track& track) {
     const int64_t advance = std::max<int64_t>(track.out - m_highest, 0);
-    m_lead = std::max<int64_t>(m_lead - Elapsed(m_lastPassed.lastWallMs, wallMs), 0) + advance;
+    m_lead = std::max<int64_t>(m_lead + advance - Elapsed(m_lastPassed.lastWallMs, wallMs), 0);
     m_highest += advance;
 
     const int64_t step = converted - track.last;
@@ -244,7 +249,7 @@ void CTsConvertor::Passed(int64_t converted, int64_t wallMs, Track& track) {
     track.last = converted;
     track.lastWallMs = wallMs;
     track.epoch = m_epoch;
-    m_lastPassed = track;
+    if (wallMs >= m_lastPassed.lastWallMs) m_lastPassed = track;
 }
 
 }  // namespace AVE

@@ -9,8 +9,9 @@ namespace AVE {
 // by hours and step back, one line that does none of it. Audio and video share the line, so that
 // both move together. Behind it only a container's own rules change a time.
 //
-// Time stamps are in units of 100 ns, the wall clock is monotonic. The media may come on two
-// threads, the frames of each on one.
+// Time stamps are in units of 100 ns. The wall clock is monotonic, and tells when the stream
+// brought a frame: what an encoder held back may come later than the other medium's next frames.
+// The media may come on two threads, the frames of each on one.
 class CTsConvertor {
 public:
     enum class Medium { Audio, Video };
@@ -70,7 +71,7 @@ private:
     std::mutex m_mutex;  // guards what follows
     Track m_audio;
     Track m_video;
-    Track m_lastPassed;  // of either medium
+    Track m_lastPassed;  // of either medium, by the wall clock
     bool m_first = true;
     bool m_rebase = false;
     uint32_t m_epoch = 0;

@@ -42,6 +42,7 @@ CEncodedFragRing::FragmentPtr CEncodedFragRing::MakeFragment(const VideoPacket& 
     fragment->layer = packet.layer;
     fragment->layerNeeded = packet.layerNeeded;
     fragment->time = time;
+    fragment->arrivalMs = packet.arrivalMs;
     return fragment;
 }
 
@@ -273,6 +274,7 @@ Ref<CRefDataBuffer> CEncodedFragRing::Join(int last, int layer) {
         return nullptr;
     }
     frame->dts = frame->pts = head.time;
+    frame->arrivalMs = head.arrivalMs;
     frame->sequence = head.number;
     frame->flags = kFrameTimed | kFrameFormat;
     if (head.sideInfo)

@@ -64,6 +64,7 @@ private:
         uint8_t layer = 0;
         uint8_t layerNeeded = 0;
         int64_t time = 0;
+        int64_t arrivalMs = 0;
     };
     using FragmentPtr = std::unique_ptr<Fragment>;
     struct Extent {

@@ -23,8 +23,9 @@ constexpr int kStepMs = 20;
 }  // namespace
 
 int CVideoJitterCore::OnPacket(const MediaFrame& packet, int64_t nowMs) {
-    const auto piece = ReadVideoPacket(packet.Payload());
+    auto piece = ReadVideoPacket(packet.Payload());
     if (!piece) return -1;
+    piece->arrivalMs = nowMs;
     if (piece->poster) {
         if (m_posters++ % 60 == 0) Log("[WARNING] vdj -- skip poster packet: %d.\n", m_posters);
         return 0;

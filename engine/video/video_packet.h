@@ -21,6 +21,7 @@ struct VideoPacket {
     uint16_t number = 0;       // counts the stream's pieces
     uint16_t frameNumber = 0;  // of the frame's first piece
     std::span<const uint8_t> payload;
+    int64_t arrivalMs = 0;  // that of its frame, see MediaFrameHeader; set by the receiver
 
     // A frame may come in layers, of which one is enough. Layer i has the pieces from
     // layerNumbers[i] up to layerNumbers[i + 1]; not every layer is sent.

@@ -87,7 +87,7 @@ void CAudioEncoder::EncodeBuffered(const MediaFrame& input, int64_t dts, bool di
     const size_t frameSize = size_t(m_frameSamples) * m_channels;
     size_t done = 0;
     for (; m_input.size() - done >= frameSize; done += frameSize, dts += Duration(m_frameSamples)) {
-        const FrameInCodec frame{dts, input.voice || m_inputVoice, false};
+        const FrameInCodec frame{dts, input.arrivalMs, input.voice || m_inputVoice, false};
         if (frame.voice || !discontinuous) {
             EncodeOne(input, &m_input[done], frame);
             m_hangoverLeft = m_hangover;
@@ -97,7 +97,7 @@ void CAudioEncoder::EncodeBuffered(const MediaFrame& input, int64_t dts, bool di
             --m_hangoverLeft;
             m_silence.assign(frameSize, 0);
             m_isPause = true;
-            EncodeOne(input, m_silence.data(), {dts, 0, true});
+            EncodeOne(input, m_silence.data(), {dts, input.arrivalMs, 0, true});
             m_isPause = false;
         }
         MediaFrame silent;
@@ -121,12 +121,11 @@ void CAudioEncoder::Finish() {
     m_input.resize(frameSize);
     while ((m_inCodec.empty() ? dts : m_inCodec.front().dts) - Duration(m_leadSamples) <
                m_inputEnd &&
-           EncodeOne(end, m_input.data(), {dts, end.voice, false})) {
+           EncodeOne(end, m_input.data(), {dts, end.arrivalMs, end.voice, false})) {
         m_input.assign(frameSize, 0);
         dts += Duration(m_frameSamples);
     }
-    m_input.clear();
-    m_inCodec.clear();
+    ResetInput();
 }
 
 bool CAudioEncoder::EncodeOne(const MediaFrame& input, const int16_t* pcm,
@@ -146,6 +145,7 @@ bool CAudioEncoder::EncodeOne(const MediaFrame& input, const int16_t* pcm,
     out.format = input.format;
     out.sideTable = input.sideTable;
     out.dts = out.pts = std::max<int64_t>(dts, 0);
+    out.arrivalMs = first.arrivalMs;
     out.voice = first.voice;
     out.planes[0].data = const_cast<uint8_t*>(encoded.data());
     out.planes[0].length = int32_t(encoded.size());

@@ -11,8 +11,9 @@
 namespace AVE {
 
 // Gathers PCM into whole codec frames and sends each encoded frame to `output`, with the time of
-// its first sample. The input must have the encoder's own rate and channel count, which Init
-// settles and need not be the ones asked for. An encoder belongs to one thread at a time.
+// its first sample and of its arrival. The input must have the encoder's own rate and channel
+// count, which Init settles and need not be the ones asked for. An encoder belongs to one thread at
+// a time.
 class CAudioEncoder {
 public:
     enum Id { kHeAac = 0, kAac = 1, kSilk = 2, kEvs = 3, kOpus = 4, kMp3 = 5 };
@@ -34,7 +35,6 @@ public:
     // leave as frames without payload.
     void Encode(const MediaFrame& input, bool discontinuous);
     // Sends what the codec still holds of the input, the last frame filled up with silence.
-    // The encoder needs an Init before it encodes again.
     void Finish();
     // 0 sends the format again; other codes do nothing.
     void HandleCommand(int code);
@@ -84,6 +84,7 @@ protected:
 private:
     struct FrameInCodec {
         int64_t dts;
+        int64_t arrivalMs;
         int voice;
         bool discard;
     };

@@ -37,6 +37,7 @@ struct Sent {
     uint32_t flags;
     MediaFormat format;
     Bytes data;
+    int64_t arrivalMs;
 };
 
 class RtpParser : public testing::Test {
@@ -60,7 +61,7 @@ protected:
         };
         pin.data = [=](MediaFrame& f) {
             frames->push_back({f.dts / kMs, f.pts / kMs, f.flags, f.format,
-                               Bytes(f.Payload().begin(), f.Payload().end())});
+                               Bytes(f.Payload().begin(), f.Payload().end()), f.arrivalMs});
             return 0;
         };
         return pin;
@@ -93,6 +94,7 @@ protected:
         Bytes bytes = test::VideoPacketBytes(fields, {payload.begin(), payload.end()});
         MediaFrame frame;
         frame.dts = frame.pts = int64_t{fields.timeMs} * kMs;
+        frame.arrivalMs = m_nowMs;
         frame.planes[0] = {bytes.data(), int32_t(bytes.size()), 0};
         m_parser.GetInputPin(1).Send(frame);
     }
@@ -102,6 +104,7 @@ protected:
         MediaFrame frame;
         frame.dts = frame.pts = ms * kMs;
         frame.flags = 0x487;
+        frame.arrivalMs = m_nowMs;
         frame.sequence = uint16_t(sequence);
         frame.planes[0].data = data.data();
         frame.planes[0].length = int32_t(data.size());
@@ -114,6 +117,7 @@ protected:
         return units;
     }
 
+    int64_t m_nowMs = 0;  // when frames come; 0: now
     CRtpParser m_parser;
     std::vector<Sent> m_video, m_audio;
     std::vector<MediaFormat> m_videoFormats, m_audioFormats;
@@ -483,6 +487,25 @@ TEST_F(RtpParser, LostAacFramesBecomeSilence) {
     EXPECT_EQ(m_audio[1].data, packet);
     EXPECT_EQ(m_audio[2].data, Silence(config));
     EXPECT_FALSE(m_audio[2].flags & kFrameLost);
+}
+
+// However long its buffers hold them: the record would take a pause for a jump.
+TEST_F(RtpParser, FramesOfTheOwnTransportKeepTheTimeOfTheirArrival) {
+    Signal(kSignalTransport);
+    AudioFormat(Aac({0x11, 0x90}, 48000, 2));
+    const Bytes idr = kSets + kStart + kIdr + Bytes(30, 1);
+    const int arrivals[] = {1000, 1001, 1002, 1003, 61000};
+    for (const uint16_t n : {0, 1, 2, 4}) {  // one is lost
+        m_nowMs = arrivals[n];
+        Audio({1, 2, 3}, n * 1024 / 48, n);
+        Packet({.number = n, .timeMs = n * 40u, .key = true, .frameNumber = n}, idr);
+    }
+    m_parser.Stop();
+    std::vector<int64_t> sounds, pictures;
+    for (const Sent& frame : m_audio) sounds.push_back(frame.arrivalMs);
+    for (const Sent& frame : m_video) pictures.push_back(frame.arrivalMs);
+    EXPECT_EQ(sounds, (std::vector<int64_t>{1000, 1001, 1002, 61000, 61000}));
+    EXPECT_EQ(pictures, (std::vector<int64_t>{1000, 1001, 1002, 61000}));
 }
 
 // Each pair of packets claims that 200 were lost between them.

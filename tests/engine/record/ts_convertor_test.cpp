@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <random>
 
@@ -173,6 +174,49 @@ TEST(TsConvertor, APauseOfTheStreamStays) {
     line.Put(line.video, 0, 0);
     EXPECT_EQ(line.Put(line.video, 60000, 60000), 60000);
     EXPECT_EQ(line.Put(line.video, 69000, 60000), 69000) << "a burst may run ahead";
+}
+
+TEST(TsConvertor, ALongPauseLeavesNoLead) {
+    Line line;
+    for (const int64_t ms : {0, 70000}) line.Put(line.audio, ms, ms);
+    EXPECT_EQ(line.Put(line.audio, 79000, 78800), 79000);
+}
+
+// The sound's encoder gives out the last of before a pause with the first behind it.
+TEST(TsConvertor, SoundThatWasHeldBackKeepsItsPlace) {
+    struct {
+        const char* what;
+        int64_t pauseTo, stallTo;
+    } cases[] = {{"a short pause", 10000, 0},
+                 {"a long pause", 77000, 0},
+                 {"a pause that begins in a stall", 31000, 19000}};
+    for (const auto& c : cases) {
+        Line line;
+        const auto wall = [&](int64_t ms) { return ms < 5000 ? ms : std::max(ms, c.stallTo); };
+        for (int64_t ms = 0; ms < c.pauseTo; ms += 20) {
+            line.Put(line.video, 100 + ms, wall(ms));
+            if (ms < 7000) line.Put(line.audio, 100 + ms, wall(ms));
+        }
+        EXPECT_EQ(line.Put(line.audio, 7100, wall(7000)), 7000) << c.what;
+        for (int64_t ms = c.pauseTo; ms < c.pauseTo + 1000; ms += 20) {
+            EXPECT_EQ(line.Put(line.audio, 100 + ms, ms), ms) << c.what;
+            EXPECT_EQ(line.Put(line.video, 100 + ms, ms), ms) << c.what;
+        }
+    }
+}
+
+// The stream begins anew while the machine is busy: pictures overtake the first sound, which the
+// encoder still holds.
+TEST(TsConvertor, SoundThatWasHeldBackFindsItsPictures) {
+    Line line;
+    for (int64_t ms = 0; ms <= 10000; ms += 40) {
+        line.Put(line.video, 100 + ms, ms);
+        line.Put(line.audio, 100 + ms, ms < 9900 ? ms : 10550);
+    }
+    EXPECT_EQ(line.Put(line.video, 0, 10600), 10600);
+    for (int64_t ms = 40; ms <= 120; ms += 40)
+        EXPECT_EQ(line.Put(line.video, ms, 11600), 10600 + ms);
+    EXPECT_EQ(line.Put(line.audio, 0, 10600), 10600);
 }
 
 // Pictures stop for a while, some of them behind a stall of the connection, in a stream whose times
