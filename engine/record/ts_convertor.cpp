@@ -100,7 +100,8 @@ bool CTsConvertor::GoesOn(int64_t timeStamp, int64_t wallMs, const Track& track)
     for (const Track* medium : {&m_audio, &m_video})
         if (medium->started && wallMs - medium->lastWallMs > kMaxPauseMs) return false;
     const int64_t converted = timeStamp + track.offset;
-    return track.started && track.epoch == m_epoch && converted >= track.out &&
+    // An encoder that began anew repeats a little.
+    return track.started && track.epoch == m_epoch && converted >= track.out - kUsualStep &&
            converted <= track.out + Since(track.lastWallMs, wallMs) + kUsualStep;
 }
 

@@ -59,6 +59,15 @@ TEST(TsConvertor, TheSameStreamGoesOnAfterAReconnect) {
     }
 }
 
+// Alone, and encoded anew: the first frame of an encoder overlaps the last one of that before.
+TEST(TsConvertor, SoundThatRepeatsALittleGoesOnAfterAReconnect) {
+    Line line;
+    for (int64_t ms = 0; ms <= 10000; ms += 20) line.Put(line.audio, 777 + ms, ms);
+    line.time.Reset();
+    for (int64_t ms = 9997; ms < 11000; ms += 20)
+        EXPECT_NEAR(double(line.Put(line.audio, 777 + ms, 15000)), double(ms), 5);
+}
+
 // Frames of 40 ms; the stream's times change, the line doesn't, and both media stay together.
 TEST(TsConvertor, JumpsOfTheStreamLeaveNoTrace) {
     constexpr int64_t kHour = 3600 * 1000;
