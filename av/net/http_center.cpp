@@ -101,8 +101,8 @@ void CVumoHttpCenter::Stop() {
         m_sockets.clear();
     };
     // Everything posted before runs first; what comes after finds the centre closed.
-    PostToHc(close);
-    if (!m_hc->Stop()) close();  // there was no thread for it
+    if (m_hc->IsRunning()) PostToHc(close);
+    if (!m_hc->Stop()) close();  // it has no thread
 }
 
 void CVumoHttpCenter::Init(CRefCount* scope, CVUMOTaskBase* task) {
