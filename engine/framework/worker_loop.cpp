@@ -16,18 +16,19 @@ int CWorkerLoop::AddTask(const char* name, std::function<void()> task, int maxPe
 void CWorkerLoop::Start(const char* name) {
     Stop();
     std::lock_guard lock(m_mutex);
-    m_thread = StartNamedThread(name, [this] { Run(); });
-    m_running = m_thread.joinable();
+    m_name = name;
+    m_running = true;
+    m_thread = StartNamedThread(m_name, [this] { Run(); });
 }
 
 void CWorkerLoop::Stop() {
-    if (!m_thread.joinable()) return;
-    assert(m_thread.get_id() != std::this_thread::get_id());
     {
         std::lock_guard lock(m_mutex);
         m_running = false;
         for (Entry& task : m_tasks) task.pending = 0;
     }
+    if (!m_thread.joinable()) return;
+    assert(m_thread.get_id() != std::this_thread::get_id());
     m_wake.notify_one();
     m_thread.join();
 }
@@ -35,6 +36,7 @@ void CWorkerLoop::Stop() {
 bool CWorkerLoop::Notify(int index) {
     std::lock_guard lock(m_mutex);
     if (!m_running || index < 0 || index >= static_cast<int>(m_tasks.size())) return false;
+    if (!m_thread.joinable()) m_thread = StartNamedThread(m_name, [this] { Run(); });
     Entry& task = m_tasks[index];
     if (task.pending >= task.maxPending) return false;
     ++task.pending;

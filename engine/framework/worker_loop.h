@@ -22,7 +22,8 @@ public:
     // While "maxPending" runs are outstanding, further notifications are dropped.
     int AddTask(const char* name, std::function<void()> task, int maxPending = 2);
 
-    // Stops the thread first when it runs.
+    // Stops the thread first when it runs. When the system has none left, each notification tries
+    // again.
     void Start(const char* name);
     // Waits for the task that runs; outstanding notifications are dropped. Not from a task.
     void Stop();
@@ -42,6 +43,7 @@ private:
     std::mutex m_mutex;
     std::condition_variable m_wake;
     std::vector<Entry> m_tasks;
+    std::string m_name;
     bool m_running = false;
     std::thread m_thread;
 };

@@ -12,6 +12,7 @@
 #include "engine/framework/retired_threads.h"
 #include "engine/framework/timer_thread.h"
 #include "engine/framework/worker_loop.h"
+#include "support/shortages.h"
 
 namespace AVE {
 namespace {
@@ -160,6 +161,20 @@ TEST(WorkerLoop, DropsNotificationsBeyondTheBound) {
     loop.Stop();
     EXPECT_EQ(ran, 3);
     EXPECT_FALSE(loop.Notify(task));
+}
+
+TEST(WorkerLoop, GetsItsThreadWhenTheSystemHasOneAgain) {
+    CWorkerLoop loop;
+    std::latch done(1);
+    const int task = loop.AddTask(
+        "mix", [&] { done.count_down(); }, 1);
+    {
+        const NoThreads shortage;
+        loop.Start("loop");
+        EXPECT_TRUE(loop.Notify(task));
+    }
+    EXPECT_FALSE(loop.Notify(task)) << "one is outstanding";
+    done.wait();
 }
 
 TEST(TimerThread, MakesUpForALateTickAndStopsAtOnce) {
