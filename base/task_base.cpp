@@ -130,6 +130,10 @@ unsigned CVUMOTaskBase::PushTask(tagCallTask task) {
     return id;
 }
 
+void CVUMOTaskBase::PushNextTask(tagCallTask task) {
+    m_queue.PushNext(std::move(task));
+}
+
 unsigned CVUMOTaskBase::PushDelayTask(tagCallTask task, int64_t delayMs, bool repeat) {
     const unsigned id = m_queue.PushDelayed(std::move(task), vumo_steady_ms(), delayMs, repeat);
     StartMissing();

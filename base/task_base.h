@@ -45,6 +45,8 @@ public:
     // Returns the job's identifier, 0 when the task takes no more (its thread has ended). Jobs
     // posted before Start() wait for it.
     unsigned PushTask(tagCallTask task);
+    // Runs once the current job is done, before all that wait but earlier ones of this kind.
+    void PushNextTask(tagCallTask task);
     // A repeating job is due again the same delay after its run has ended.
     unsigned PushDelayTask(tagCallTask task, int64_t delayMs, bool repeat);
     // Takes effect at the start of the thread's next pass; a job taken up before that still runs.

@@ -18,6 +18,14 @@ unsigned CTaskQueue::Push(tagCallTask task) {
     return m_immediate.back().id;
 }
 
+void CTaskQueue::PushNext(tagCallTask task) {
+    std::lock_guard lock(m_mutex);
+    if (m_closed) return;
+    m_immediate.insert(std::next(m_immediate.begin(), m_nextCount++),
+                       {.id = NewId(), .task = std::move(task)});
+    WakeSleeper();
+}
+
 unsigned CTaskQueue::PushDelayed(tagCallTask task, int64_t nowMs, int64_t delayMs, bool repeat) {
     std::lock_guard lock(m_mutex);
     if (m_closed) return 0;
@@ -58,6 +66,7 @@ std::optional<CTaskQueue::Job> CTaskQueue::TakeImmediate() {
     if (m_immediate.empty()) return std::nullopt;
     Job job = std::move(m_immediate.front());
     m_immediate.pop_front();
+    if (m_nextCount > 0) --m_nextCount;
     m_ids.erase(job.id);
     return job;
 }

@@ -28,6 +28,8 @@ public:
 
     // The new job's identifier, 0 once the queue is closed.
     unsigned Push(tagCallTask task);
+    // Comes before everything that waits, but for earlier ones of this kind. Can't be cancelled.
+    void PushNext(tagCallTask task);
     unsigned PushDelayed(tagCallTask task, int64_t nowMs, int64_t delayMs, bool repeat);
     void Cancel(unsigned id);
 
@@ -59,6 +61,7 @@ private:
     bool m_closed = false;
     unsigned m_nextId = 1;
     std::list<Job> m_immediate;
+    unsigned m_nextCount = 0;               // of PushNext(), at the front
     std::multimap<int64_t, Job> m_delayed;  // by due time; equal ones in order of insertion
     std::unordered_set<unsigned> m_ids{0};  // in use; 0 never is an identifier
     std::set<unsigned> m_cancelled;

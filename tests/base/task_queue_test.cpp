@@ -43,6 +43,19 @@ TEST(TaskQueue, RepeatingJobIsDueAnIntervalAfterItsRun) {
     EXPECT_FALSE(queue.TakeDue(9999));
 }
 
+TEST(TaskQueue, WhatIsToComeNextOvertakesOnlyTheOthers) {
+    CTaskQueue queue;
+    queue.Push(Returns(3));
+    queue.PushNext(Returns(1));
+    queue.PushNext(Returns(2));
+    EXPECT_EQ(queue.TakeImmediate()->task.Invoke(), 1u);
+    queue.PushNext(Returns(22));
+    for (const unsigned expected : {2u, 22u, 3u})
+        EXPECT_EQ(queue.TakeImmediate()->task.Invoke(), expected);
+    queue.PushNext(Returns(4));
+    EXPECT_EQ(queue.TakeImmediate()->task.Invoke(), 4u);
+}
+
 TEST(TaskQueue, CancelledJobMayCancelOthersWhileItDies) {
     CTaskQueue queue;
     const unsigned other = queue.Push(Returns(0));
