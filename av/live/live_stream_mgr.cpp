@@ -34,7 +34,6 @@ CVumoLiveStreamMgr::CVumoLiveStreamMgr()
                     }}) {}
 
 void CVumoLiveStreamMgr::Init() {
-    Reset();
     SetTask(GetMainTask());
 }
 
