@@ -19,7 +19,7 @@ void AVReports::Register() {
 }
 
 void AVReports::OnInitSDK(int error) {
-    m_main.PostCall(m_callbacks, &CallbackCenter::OnInitSDK, error);
+    m_callbacks.OnInitSDK(error);
 }
 
 void AVReports::OnAVEngineStop() {
@@ -38,7 +38,7 @@ void AVReports::OnPlayStateUpdate(const char*, const char*, AV::VumoAVAPIState s
 }
 
 void AVReports::OnPlayQulityUpdate(const char* streamID, AV::PlayQuality quality) {
-    m_main.PostCall(m_plays, &Plays::OnQuality, TextOf(NameOf(streamID)), quality);
+    if (streamID) m_callbacks.OnPlayQualityUpdate(TextOf(NameOf(streamID)), quality);
 }
 
 void AVReports::OnOrbexEvent(int event, AV::EventInfo* info) {
@@ -48,10 +48,8 @@ void AVReports::OnOrbexEvent(int event, AV::EventInfo* info) {
         if (info->keys[i] && info->values[i] && std::string_view(info->keys[i]) == "StreamID")
             streamID = info->values[i];
     if (streamID.empty()) return;
-    m_main.Run([this, event, streamID] {
-        m_mix.OnPlayEvent(event, streamID);
-        m_records.OnPlayEvent(event, streamID);
-    });
+    m_mix.OnPlayEvent(event, streamID);
+    m_records.OnPlayEvent(event, streamID);
 }
 
 // --- Records ---

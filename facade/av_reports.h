@@ -2,7 +2,6 @@
 // for each report. On "mt" unless marked; see tivora/av_callbacks.h.
 #pragma once
 
-#include "facade/main_task.h"
 #include "facade/media_relay.h"
 #include "facade/plays.h"
 #include "facade/publisher.h"
@@ -16,10 +15,9 @@ class AVReports final : public AV::IVumoLiveCallback2,
                         public AV::IVumoVideoRenderCallback,
                         public AV::IVumoAudioRecordCallback {
 public:
-    AVReports(MainTask& main, CallbackCenter& callbacks, Plays& plays, Records& records,
-              MixedRecord& mix, ExternalStreams& external, Publisher& publisher, MediaRelay& media)
-        : m_main(main),
-          m_callbacks(callbacks),
+    AVReports(CallbackCenter& callbacks, Plays& plays, Records& records, MixedRecord& mix,
+              ExternalStreams& external, Publisher& publisher, MediaRelay& media)
+        : m_callbacks(callbacks),
           m_plays(plays),
           m_records(records),
           m_mix(mix),
@@ -72,7 +70,6 @@ private:
     // A stream as the application names it. Null stays null. Any thread.
     KeptText NameOf(const char* avStreamID) const;
 
-    MainTask& m_main;
     CallbackCenter& m_callbacks;
     Plays& m_plays;
     Records& m_records;

@@ -54,8 +54,7 @@ bool ChatRoom::Login(const char* roomID) {
         if (room.LoginRoom(user.id.c_str(), user.name.c_str(), ROOM::kRoleAudience, roomID.c_str(),
                            ""))
             return;
-        m_main.PostCall(m_callbacks.Slot<IChatRoomCallback>(), &IChatRoomCallback::OnLoginChatRoom,
-                        int(kErrorNotStarted));
+        m_callbacks.Tell(&IChatRoomCallback::OnLoginChatRoom, int(kErrorNotStarted));
     });
     return true;
 }
@@ -148,40 +147,33 @@ bool ChatRoom::RespondVideoTalk(int respondSeq, bool accept) {
 
 // --- What the room reports ---
 
-template <class... Parameters, class... Arguments>
-void ChatRoom::Report(void (IChatRoomCallback::*method)(Parameters...),
-                      const Arguments&... arguments) {
-    m_main.PostCall(m_callbacks.Slot<IChatRoomCallback>(), method, arguments...);
-}
-
 void ChatRoom::OnLoginRoom(int error, const char*, const ROOM::VumoStreamInfo*, unsigned count) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::OnLoginRoom] error %d", error);
     if (count) TV_LOG(ESYSLOG_ERROR, "[VumoChatRoom::OnLoginRoom] should be empty");
-    Report(&IChatRoomCallback::OnLoginChatRoom, count ? -1 : error);
+    m_callbacks.Tell(&IChatRoomCallback::OnLoginChatRoom, count ? -1 : error);
     if (error == 0 && count == 0) Post([](ROOM::IVumoRoom& room) { room.GetUserList(); });
 }
 
 void ChatRoom::OnLogoutRoom(int error, const char*) {
-    Report(&IChatRoomCallback::OnLogoutChatRoom, error);
+    m_callbacks.Tell(&IChatRoomCallback::OnLogoutChatRoom, error);
 }
 
 void ChatRoom::OnKickOut(const char*, unsigned reason) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::OnKickOut] reason %u", reason);
-    Report(&IChatRoomCallback::OnKickOutChatRoom, int(kErrorKickedOut));
+    m_callbacks.Tell(&IChatRoomCallback::OnKickOutChatRoom, int(kErrorKickedOut));
 }
 
 void ChatRoom::OnConnectState(ROOM::VumoConnectState state, int error, const char*) {
-    Report(&IChatRoomCallback::OnChatRoomConnectState, int(state), error);
+    m_callbacks.Tell(&IChatRoomCallback::OnChatRoomConnectState, int(state), error);
 }
 
 void ChatRoom::OnUpdateOnlineCount(int count, const char* roomID) {
-    m_main.PostCall(m_callbacks.Slot<IIMCallback>(), &IIMCallback::OnUpdateOnlineCount, count,
-                    roomID);
+    m_callbacks.Tell(&IIMCallback::OnUpdateOnlineCount, count, roomID);
 }
 
 void ChatRoom::OnUserUpdate(const ROOM::VumoUserInfo* users, unsigned count, const char*,
                             ROOM::VumoUserUpdateType type) {
-    Report(&IChatRoomCallback::OnChatRoomUserUpdate, List(users, count), type);
+    m_callbacks.Tell(&IChatRoomCallback::OnChatRoomUserUpdate, List(users, count), type);
 }
 
 void ChatRoom::OnSendRoomMessage(int error, const char* roomID, int seq, uint64_t messageID) {
@@ -189,14 +181,14 @@ void ChatRoom::OnSendRoomMessage(int error, const char* roomID, int seq, uint64_
            "[VumoChatRoom::OnSendRoomMessage] sendSeq: %d, errorCode: %d, roomID: %s, messageId: "
            "%llu",
            seq, error, Shown(roomID), static_cast<unsigned long long>(messageID));
-    Report(&IChatRoomCallback::OnSendBroadMessage, error, seq, messageID);
+    m_callbacks.Tell(&IChatRoomCallback::OnSendBroadMessage, error, seq, messageID);
 }
 
 void ChatRoom::OnRecvRoomMessage(const ROOM::VumoRoomMessage* messages, unsigned count,
                                  const char* roomID) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::OnRecvRoomMessage] messageCount: %u, roomID: %s", count,
            Shown(roomID));
-    Report(&IChatRoomCallback::OnRecvBroadMessage, List(messages, count));
+    m_callbacks.Tell(&IChatRoomCallback::OnRecvBroadMessage, List(messages, count));
 }
 
 void ChatRoom::OnCreateConversation(int error, const char* roomID, int seq,
@@ -205,7 +197,7 @@ void ChatRoom::OnCreateConversation(int error, const char* roomID, int seq,
            "[VumoChatRoom::OnCreateConversation] errorCode: %d, roomID: %s, conversationID: %s, "
            "sendSeq %d",
            error, Shown(roomID), Shown(conversationID), seq);
-    Report(&IChatRoomCallback::OnCreateGroupChat, error, seq, conversationID);
+    m_callbacks.Tell(&IChatRoomCallback::OnCreateGroupChat, error, seq, conversationID);
 }
 
 void ChatRoom::OnGetConversationInfo(int error, const char* roomID, const char* conversationID,
@@ -214,8 +206,8 @@ void ChatRoom::OnGetConversationInfo(int error, const char* roomID, const char* 
     TV_LOG(ESYSLOG_NOTICE,
            "[VumoChatRoom::OnGetConversationInfo] errorCode: %d, roomID: %s, conversationID: %s",
            error, Shown(roomID), Shown(conversationID));
-    Report(&IChatRoomCallback::OnGetGroupChatInfo, error, conversationID, info,
-           List(members, memberCount));
+    m_callbacks.Tell(&IChatRoomCallback::OnGetGroupChatInfo, error, conversationID, info,
+                     List(members, memberCount));
 }
 
 void ChatRoom::OnSendConversationMessage(int error, const char* roomID, const char* conversationID,
@@ -225,47 +217,48 @@ void ChatRoom::OnSendConversationMessage(int error, const char* roomID, const ch
            "%s, sendSeq: %d, messageID: %llu",
            error, Shown(roomID), Shown(conversationID), seq,
            static_cast<unsigned long long>(messageID));
-    Report(&IChatRoomCallback::OnSendGroupChatMessage, error, conversationID, seq, messageID);
+    m_callbacks.Tell(&IChatRoomCallback::OnSendGroupChatMessage, error, conversationID, seq,
+                     messageID);
 }
 
 void ChatRoom::OnRecvConversationMessage(const ROOM::VumoConversationMessage* message,
                                          const char* conversationID, const char*) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::OnRecvConversationMessage] conversationID: %s",
            Shown(conversationID));
-    Report(&IChatRoomCallback::OnRecvGroupChatMessage, message, conversationID);
+    m_callbacks.Tell(&IChatRoomCallback::OnRecvGroupChatMessage, message, conversationID);
 }
 
 void ChatRoom::OnSendRequestVideoTalk(int error, const char* requestID, const char* roomID) {
     TV_LOG(ESYSLOG_NOTICE, "[OnSendRequestVideoTalk] error %d, requestId %s, roomId %s", error,
            Shown(requestID), Shown(roomID));
-    m_main.PostCall(m_talk, &VideoTalk::OnRequestSent, error, requestID);
+    m_talk.OnRequestSent(error, requestID);
 }
 
 void ChatRoom::OnSendCancelVideoTalk(int error, const char* requestID, const char* roomID) {
     TV_LOG(ESYSLOG_NOTICE, "[OnSendCancelVideoTalk] error %d, requestId %s, roomId %s", error,
            Shown(requestID), Shown(roomID));
-    m_main.PostCall(m_talk, &VideoTalk::OnCancelSent, error, requestID);
+    m_talk.OnCancelSent(error, requestID);
 }
 
 void ChatRoom::OnSendRespondVideoTalk(int error, const char* requestID, const char* roomID) {
     TV_LOG(ESYSLOG_NOTICE, "[OnSendRespondVideoTalk] error %d, requestId %s, roomId %s", error,
            Shown(requestID), Shown(roomID));
-    m_main.PostCall(m_talk, &VideoTalk::OnAnswerSent, error, requestID);
+    m_talk.OnAnswerSent(error, requestID);
 }
 
 void ChatRoom::OnRecvRequestVideoTalk(const char* requestID, const char* userID,
                                       const char* userName, const char*, const char* content) {
-    m_main.PostCall(m_talk, &VideoTalk::OnRequest, requestID, userID, userName, content);
+    m_talk.OnRequest(requestID, userID, userName, content);
 }
 
 void ChatRoom::OnRecvCancelVideoTalk(const char* requestID, const char* userID,
                                      const char* userName, const char*) {
-    m_main.PostCall(m_talk, &VideoTalk::OnCancel, requestID, userID, userName);
+    m_talk.OnCancel(requestID, userID, userName);
 }
 
 void ChatRoom::OnRecvRespondVideoTalk(const char* requestID, const char* userID,
                                       const char* userName, const char*, bool isAccepted) {
-    m_main.PostCall(m_talk, &VideoTalk::OnAnswer, requestID, userID, userName, isAccepted);
+    m_talk.OnAnswer(requestID, userID, userName, isAccepted);
 }
 
 }  // namespace VUMO::TIVORA

@@ -46,10 +46,7 @@ private:
     template <class Job>
     void Post(Job job);
 
-    template <class... Parameters, class... Arguments>
-    void Report(void (IChatRoomCallback::*method)(Parameters...), const Arguments&... arguments);
-
-    // What the room reports. It is copied and posted, as for the main room.
+    // What the room reports.
     void OnLoginRoom(int error, const char* roomID, const ROOM::VumoStreamInfo* streams,
                      unsigned count) override;
     void OnLogoutRoom(int error, const char* roomID) override;

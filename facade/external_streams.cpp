@@ -57,7 +57,7 @@ void ExternalStreams::OnSource(int index, AVE::CExternalDataSource* source) {
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_RECORD [VumoTivoraImpl::OnExternalMediaDataSource] stream: %s, source: %p",
            ShownStream(stream.streamID.c_str()).c_str(), static_cast<void*>(source));
-    m_callbacks.OnExternalMediaDataSource(std::string(stream.streamID).c_str(), source);
+    m_callbacks.OnExternalMediaDataSource(stream.streamID.c_str(), source);
     if (m_listener) m_listener();
 }
 

@@ -31,7 +31,7 @@ int JoinLive::End(const char* userID) {
 int JoinLive::Send(Signal signal, const char* userID) {
     if (!userID) return -1;
     const int seq = int(m_main.NextSeq());
-    m_main.Run([this, seq, signal, userID = std::string(userID)] { DoSend(seq, signal, userID); });
+    m_main.Post([this, seq, signal, userID = std::string(userID)] { DoSend(seq, signal, userID); });
     return seq;
 }
 
@@ -50,11 +50,8 @@ void JoinLive::DoSend(int seq, Signal signal, const std::string& userID) {
     else if (signal == Signal::Request)
         TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::RequestJoinLive] send cmd error");
     if (isTaken) return m_sent.Add(seq, id, signal);
-    // After the call has returned the number.
-    m_main.PostReport([this, seq, signal] {
-        if (signal == Signal::Invite) ReportInvite(kNotSent, "", "", seq);
-        if (signal == Signal::End) ReportEnd(kNotSent, seq, "");
-    });
+    if (signal == Signal::Invite) ReportInvite(kNotSent, "", "", seq);
+    if (signal == Signal::End) ReportEnd(kNotSent, seq, "");
 }
 
 // The answer to a request or an invitation is still to come when it was sent.
@@ -90,13 +87,12 @@ void JoinLive::OnAnswer(const char* requestID, const char* userID, const char* u
 }
 
 void JoinLive::ReportInvite(int result, const char* userID, const char* userName, int seq) {
-    m_callbacks.Slot<ILivePublisherCallback>().Run(
-        [&](auto& callback) { callback.OnInviteJoinLiveResponse(result, userID, userName, seq); });
+    m_callbacks.Tell(&ILivePublisherCallback::OnInviteJoinLiveResponse, result, userID, userName,
+                     seq);
 }
 
 void JoinLive::ReportEnd(int result, int seq, const char* roomID) {
-    m_callbacks.Slot<ILivePublisherCallback>().Run(
-        [&](auto& callback) { callback.OnEndJoinLive(result, seq, roomID); });
+    m_callbacks.Tell(&ILivePublisherCallback::OnEndJoinLive, result, seq, roomID);
 }
 
 // --- Answering ---
@@ -117,8 +113,7 @@ void JoinLive::OnRequest(const char* requestID, const char* userID, const char* 
         TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::OnRecvRequestJoinLive] INVALID REQ");
         return;
     }
-    m_callbacks.Slot<ILivePublisherCallback>().Run(
-        [&](auto& callback) { callback.OnJoinLiveRequest(seq, userID, userName, roomID); });
+    m_callbacks.Tell(&ILivePublisherCallback::OnJoinLiveRequest, seq, userID, userName, roomID);
 }
 
 // The application has no callback for it: the log tells the number to answer with.
@@ -140,7 +135,7 @@ bool JoinLive::RespondToInvitation(int seq, int result) {
 
 bool JoinLive::SendAnswer(int seq, int result, const char* notFound) {
     if (seq < 0) return false;
-    m_main.Run([this, seq, result, notFound] {
+    m_main.Post([this, seq, result, notFound] {
         ROOM::IVumoRoom* const room = m_room.Get();
         if (!room) return;
         const auto* const request = m_received.Find(seq);

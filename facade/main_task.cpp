@@ -2,8 +2,11 @@
 
 #include "av/settings/task_runner.h"
 #include "base/task_base.h"
+#include "facade/log.h"
 
 namespace VUMO::TIVORA {
+
+static constexpr char kTag[] = "TVImpl";
 
 void MainTask::Start() {
     if (!m_task->IsRunning()) m_task->Start();
@@ -13,31 +16,25 @@ bool MainTask::IsCurrent() const {
     return AV::IsOnTask(m_task);
 }
 
-void MainTask::Run(Job job) {
-    if (IsCurrent() && m_aheadCount == 0) return job();
-    Post(std::move(job));
-}
-
-bool MainTask::RunAndWait(Job job) {
-    return AV::RunOnMainTaskAndWait(std::move(job));
+bool MainTask::IsTooLate(const char* function) const {
+    if (m_isBegun || !IsCurrent()) return false;
+    TV_LOG(ESYSLOG_ERROR, "[%s] refused in a callback: UnInitSDK was called", function);
+    return true;
 }
 
 void MainTask::Post(Job job) {
     AV::PostToMainTask(std::move(job));
 }
 
-void MainTask::PostReport(Job job) {
-    Post([this, session = m_session.load(), job = std::move(job)] {
-        if (session == m_session) job();
-    });
+bool MainTask::RunAndWait(Job job) {
+    return AV::RunOnMainTaskAndWait(std::move(job));
 }
 
-void MainTask::PostAhead(Job job) {
-    ++m_aheadCount;
-    Post([this, job = std::move(job)] {
-        job();
-        --m_aheadCount;
-    });
+void MainTask::PostNotice(Job notice) {
+    m_task->PushNextTask({nullptr, [notice = std::move(notice)] {
+                              notice();
+                              return 0u;
+                          }});
 }
 
 }  // namespace VUMO::TIVORA

@@ -1,14 +1,13 @@
-// The ways of the top-level interface to the main task thread "mt", where its state lives.
-// Any thread may call.
+// The ways of the top-level interface to the main task thread "mt", where its state lives. Any
+// thread may call.
+//
+// What the application asks for waits its turn there, also inside a callback, and the application
+// is called between two jobs. So neither ever meets the other amid a change.
 #pragma once
 
 #include <atomic>
 #include <cstdint>
 #include <functional>
-#include <tuple>
-
-#include "base/callback_slot.h"
-#include "facade/kept.h"
 
 class CVUMOTaskBase;
 
@@ -24,43 +23,28 @@ public:
     void Start();  // if need be
     bool IsCurrent() const;
 
-    // At once on "mt", unless a job of PostAhead() is still to come; else posted.
-    void Run(Job job);
-    // False, and nothing ran, when the caller's thread may not wait. On "mt" always at once.
-    bool RunAndWait(Job job);
-    // Never inside the call.
+    // Never inside the call, in the order of the calls.
     void Post(Job job);
-    // The same for a job that later ones of Run() must not overtake, also when called on "mt".
-    void PostAhead(Job job);
-    // For reports of the layers below: calls the part's method, or that of the application's
-    // callback, on "mt" with copies of the arguments; see facade/kept.h. Dropped when the SDK has
-    // ended by then.
-    template <class Part, class... Parameters, class... Arguments>
-    void PostCall(Part& part, void (Part::*method)(Parameters...), const Arguments&... arguments) {
-        PostReport([&part, method, kept = std::make_tuple(Keep(arguments)...)] {
-            CallWith([&](const auto&... each) { (part.*method)(each...); }, kept);
-        });
-    }
-    template <class Interface, class... Parameters, class... Arguments>
-    void PostCall(BASE::CallbackSlot<Interface>& slot, void (Interface::*method)(Parameters...),
-                  const Arguments&... arguments) {
-        PostReport([&slot, method, kept = std::make_tuple(Keep(arguments)...)] {
-            slot.Run([&](Interface& callback) {
-                CallWith([&](const auto&... each) { (callback.*method)(each...); }, kept);
-            });
-        });
-    }
-    void PostReport(Job job);
-    void EndReports() { ++m_session; }
+    // False, and nothing ran, when the caller's thread may not wait. On "mt" at once.
+    bool RunAndWait(Job job);
+    // Before all that was posted, in the order of the calls: for what the application hears.
+    void PostNotice(Job notice);
+
+    // From InitSDK() to UnInitSDK(), which only post the work. False: it is so already.
+    bool Begin() { return !m_isBegun.exchange(true); }
+    void End() { m_isBegun = false; }
+    bool IsBegun() const { return m_isBegun; }
+    // A callback asks for something after the end. It couldn't be told of the outcome any more.
+    // `function` is for the log.
+    bool IsTooLate(const char* function) const;
 
     // One sequence for everything that the application gets a number for; from 1.
     uint32_t NextSeq() { return m_nextSeq++; }
 
 private:
     CVUMOTaskBase* const m_task;
-    std::atomic<int> m_aheadCount{0};
+    std::atomic<bool> m_isBegun{false};
     std::atomic<uint32_t> m_nextSeq{1};
-    std::atomic<uint32_t> m_session{0};
 };
 
 }  // namespace VUMO::TIVORA

@@ -1,5 +1,6 @@
 #include "facade/messages.h"
 
+#include "facade/kept.h"
 #include "facade/log.h"
 #include "facade/open_requests.h"
 #include "facade/room_texts.h"
@@ -20,7 +21,7 @@ int Refuse(const char* function, const char* reason) {
 template <class Job>
 int Messages::Send(Job job) {
     const int seq = int(m_main.NextSeq());
-    m_main.Run([this, seq, job = std::move(job)] {
+    m_main.Post([this, seq, job = std::move(job)] {
         if (ROOM::IVumoRoom* const room = m_room.Get()) job(*room, seq);
     });
     return seq;
@@ -55,7 +56,7 @@ int Messages::SendRoomMessage(ROOM::VumoMessageType type, ROOM::VumoMessageCateg
 bool Messages::GetRoomMessage(ROOM::VumoMessagePriority priority, bool ascending, int messageID,
                               int count) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::GetRoomMessage]");
-    m_main.Run([=, this] {
+    m_main.Post([=, this] {
         if (ROOM::IVumoRoom* const room = m_room.Get())
             room->GetRoomMessage(priority, ascending, messageID, count);
     });
@@ -92,7 +93,7 @@ bool Messages::GetConversationInfo(const char* conversationID) {
         Refuse("GetConversationInfo", "id is NULL");
         return false;
     }
-    m_main.Run([this, id = std::string(conversationID)] {
+    m_main.Post([this, id = std::string(conversationID)] {
         if (ROOM::IVumoRoom* const room = m_room.Get()) room->GetConversationInfo(id.c_str());
     });
     return true;

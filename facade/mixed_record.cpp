@@ -118,6 +118,7 @@ bool MixedRecord::Start(const VumoMixStreamRecordConfig* config) {
                config->width, config->height);
         return false;
     }
+    if (m_main.IsTooLate("StartRecordMixStream")) return false;
     TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoTivoraImpl::StartRecordMixStream] nInputStreamCount:%d",
            config->inputCount);
     const VumoTimecodeConfig timecode = config->timecode ? *config->timecode : VumoTimecodeConfig();
@@ -142,8 +143,7 @@ bool MixedRecord::Start(const VumoMixStreamRecordConfig* config) {
                    .timecodeHeight = timecode.height},
         .watermark = ToWatermark(config->waterMark),
         .inputs = ToInputs(config->inputs, config->inputCount)};
-    // Also from "mt": a callback finishes first.
-    m_main.PostAhead([this, record = std::move(record)] { DoStart(record); });
+    m_main.Post([this, record = std::move(record)] { DoStart(record); });
     return true;
 }
 
@@ -157,13 +157,13 @@ bool MixedRecord::SetInputs(const VumoStreamConfig* inputs, int count) {
                static_cast<const void*>(inputs), count);
         return false;
     }
-    m_main.PostAhead([this, list = ToInputs(inputs, count)] { DoSetInputs(list); });
+    m_main.Post([this, list = ToInputs(inputs, count)] { DoSetInputs(list); });
     return true;
 }
 
 bool MixedRecord::SetWatermark(const VumoImageWaterMarkConfig* config) {
     TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoTivoraImpl::UpdateImageWaterMarkConfig]");
-    m_main.PostAhead([this, watermark = ToWatermark(config)] {
+    m_main.Post([this, watermark = ToWatermark(config)] {
         if (m_running) Mixer().SetWatermark(watermark);
     });
     return true;
@@ -179,20 +179,16 @@ bool MixedRecord::SetPaused(bool paused) {
 
 // --- Begin and end ---
 
-void MixedRecord::Open() {
-    m_isOpen = true;
-    m_ending.clear();
-}
-
 void MixedRecord::DoStart(const AV::MixStreamRecordConfig& config) {
     const char* const path = config.recordPath.c_str();
-    if (m_running || !m_isOpen) {
-        if (m_isOpen)
+    const bool isOpen = m_plays.IsOpen();
+    if (m_running || !isOpen) {
+        if (isOpen)
             TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::StartRecordMixStream] already start MixStream");
         else
             TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::StartRecordMixStream] call InitSDK first");
         return m_callbacks.OnRecordEnd(nullptr, path,
-                                       m_isOpen ? int{kRecordMixRuns} : int{kErrorNotStarted});
+                                       isOpen ? int{kRecordMixRuns} : int{kErrorNotStarted});
     }
     // Before anything is stopped for it.
     if (!CreateFolderOf(config.recordPath))

@@ -27,9 +27,7 @@ public:
     // These wait. False: no mixed record runs.
     bool SetPaused(bool paused);
 
-    // The SDK begins and ends: records are refused outside.
-    void Open();
-    void Close() { m_isOpen = false; }
+    void Forget() { m_ending.clear(); }  // the SDK has ended
     bool IsRunning() const { return m_running.has_value(); }
 
     // Readies the engine for a record of a single stream. Otherwise why it can't be: a
@@ -62,7 +60,6 @@ private:
     Plays& m_plays;
     ExternalStreams& m_external;
 
-    bool m_isOpen = false;
     std::optional<AV::MixStreamRecordConfig> m_running;  // its inputs are those with a channel
     bool m_allowsSingle = false;                         // single streams can be recorded beside it
     std::vector<std::string> m_ending;  // paths of stopped ones, their ends not reported yet

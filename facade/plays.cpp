@@ -18,9 +18,10 @@ bool Plays::Start(const char* streamID, void* view, VumoStreamExtraPlayInfo* ext
         TV_LOG(ESYSLOG_ERROR, "KEY_PLAY [VumoTivoraImpl::StartPlayingStreamInner] empty streamID");
         return false;
     }
+    if (m_main.IsTooLate("StartPlayingStream")) return false;
     VumoStreamExtraPlayInfo taken;
     if (extra) std::swap(taken, *extra);
-    m_main.Run([this, streamID = std::string(streamID), view, taken = std::move(taken)] {
+    m_main.Post([this, streamID = std::string(streamID), view, taken = std::move(taken)] {
         DoStart(streamID, view, taken);
     });
     return true;
@@ -57,6 +58,12 @@ PlayState* Plays::Begin(const std::string& streamID, VumoStreamExtraPlayInfo ext
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_PLAY [VumoTivoraImpl::StartPlayingStreamInner] stream: %s, params: %s",
            ShownStream(streamID.c_str()).c_str(), Hidden(extra.params.c_str()));
+    if (!m_isOpen) {
+        TV_LOG(ESYSLOG_ERROR,
+               "KEY_PLAY [VumoTivoraImpl::StartPlayingStreamInner] stream: %s: call InitSDK first",
+               ShownStream(streamID.c_str()).c_str());
+        return nullptr;
+    }
     PlayState* const play = m_table.Assign(streamID, extra.params);
     if (!play) {
         TV_LOG(ESYSLOG_ERROR,
@@ -90,7 +97,7 @@ bool Plays::Stop(const char* streamID) {
         TV_LOG(ESYSLOG_ERROR, "KEY_PLAY [VumoTivoraImpl::StopPlayingStream] refused: no stream ID");
         return false;
     }
-    m_main.Run([this, streamID = std::string(streamID)] {
+    m_main.Post([this, streamID = std::string(streamID)] {
         if (PlayState* const play = Find(streamID)) return Stop(*play);
         TV_LOG(ESYSLOG_WARNING, "KEY_PLAY [VumoTivoraImpl::StopPlayingStream] stream: %s NOT FOUND",
                ShownStream(streamID.c_str()).c_str());
@@ -165,10 +172,6 @@ void Plays::OnState(AV::VumoAVAPIState state, const std::string& streamID) {
     End(*play, state);
 }
 
-void Plays::OnQuality(const char* streamID, const AV::PlayQuality& quality) {
-    if (streamID) m_callbacks.OnPlayQualityUpdate(streamID, quality);
-}
-
 // --- Operations on a channel ---
 
 void Plays::SetView(void* view, int channel) {
@@ -187,7 +190,7 @@ bool Plays::SetVolume(int volume, const char* streamID) {
     if (streamID && *streamID)
         return WithChannel("SetPlayVolume", streamID,
                            [volume](int channel) { AV::SetPlayVolume(volume, channel); });
-    m_main.Run([volume] { AV::SetPlayVolume(volume, -1); });
+    m_main.Post([volume] { AV::SetPlayVolume(volume, -1); });
     return true;
 }
 
@@ -214,7 +217,7 @@ bool Plays::WithChannel(const char* function, const char* streamID,
         TV_LOG(ESYSLOG_ERROR, "[%s] refused: no stream ID", function);
         return false;
     }
-    m_main.Run([this, function, streamID = std::string(streamID), job = std::move(job)] {
+    m_main.Post([this, function, streamID = std::string(streamID), job = std::move(job)] {
         if (const PlayState* const play = Find(streamID)) return job(play->channel);
         TV_LOG(ESYSLOG_WARNING, "[VumoTivoraImpl::%s] invalid streamID: %s", function,
                ShownStream(streamID.c_str()).c_str());

@@ -46,6 +46,11 @@ public:
     bool WithChannel(const char* function, const char* streamID,
                      std::function<void(int channel)> job);
 
+    // The SDK begins and ends: plays, and with them records, are refused outside.
+    void Open() { m_isOpen = true; }
+    void Close() { m_isOpen = false; }
+    bool IsOpen() const { return m_isOpen; }
+
     void StopAll();
     PlayState* Find(const std::string& streamID) { return m_table.Find(streamID); }
     // Takes a channel and plays. Null, after logging why, when that was refused.
@@ -61,7 +66,6 @@ public:
 
     // What the AV layer reports.
     void OnState(AV::VumoAVAPIState state, const std::string& streamID);
-    void OnQuality(const char* streamID, const AV::PlayQuality& quality);
 
     // The names of streams; see PlayTable.
     std::string StreamIDOf(int channel) const { return m_table.StreamIDOf(channel); }
@@ -74,6 +78,7 @@ private:
 
     MainTask& m_main;
     CallbackCenter& m_callbacks;
+    bool m_isOpen = false;
     PlayTable m_table;
     PRIVATE::FragileResourceSetter m_views;
     std::vector<IPlayUser*> m_users;

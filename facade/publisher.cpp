@@ -19,17 +19,6 @@ std::string OrEmpty(const char* text) {
 
 }  // namespace
 
-Publisher::Urls::Urls(const AV::VumoUrlList& list) {
-    for (uint32_t i = 0; i < std::min<uint32_t>(list.count, std::size(list.urls)); ++i)
-        if (list.urls[i]) texts.push_back(list.urls[i]);
-}
-
-AV::VumoUrlList Publisher::Urls::List() const {
-    AV::VumoUrlList list;
-    for (const std::string& text : texts) list.urls[list.count++] = text.c_str();
-    return list;
-}
-
 void Publisher::Channel::Reset() {
     TV_LOG(ESYSLOG_NOTICE, "[PublishState::Reset] enter");
     phase = Phase::Idle;
@@ -72,7 +61,7 @@ bool Publisher::DoStart(const char* function, const char* title, const char* str
         return false;
     }
     if (params && *params) request.name += "?" + std::string(params);
-    m_main.Run([this, function, request = std::move(request), index, publish] {
+    m_main.Post([this, function, request = std::move(request), index, publish] {
         if (!m_login.IsAsked()) {
             TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::%s] room is not login", function);
             return;
@@ -119,7 +108,7 @@ void Publisher::Stop(int flag, const char* msg, AV::PublishChannelIndex index) {
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_PUBLISH [VumoTivoraImpl::StopPublishing] flag: %d, msg: %s, chnIdx: %d", flag,
            Shown(msg), index);
-    m_main.Run([this, flag, msg = OrEmpty(msg), index] {
+    m_main.Post([this, flag, msg = OrEmpty(msg), index] {
         Channel* const channel = Find("StopPublishing", index);
         if (!channel) return;
         if (channel->phase == Phase::Idle) {
@@ -199,8 +188,7 @@ void Publisher::OnAnnounced(int error, unsigned roomSeq, const char* streamID) {
            "begin");
     channel->phase = Phase::Published;
     channel->roomSeq = 0;
-    m_callbacks.OnPublishStateUpdate(0, std::string(channel->streamID).c_str(),
-                                     Addresses(channel->addresses).Info());
+    m_callbacks.OnPublishStateUpdate(0, channel->streamID, channel->addresses);
 }
 
 // --- What the AV layer reports ---
@@ -211,8 +199,8 @@ void Publisher::OnState(AV::VumoAVAPIState state, const char* name, int seq,
         TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnPublishStateUpdate] AVStateEnd, ignored.");
         return;
     }
-    const Addresses addresses{Urls(info.rtmp), Urls(info.flv), Urls(info.hls)};
-    m_main.PostReport([this, state, name = OrEmpty(name), seq, addresses, index] {
+    const PublishAddresses addresses(info.rtmp, info.flv, info.hls);
+    m_main.Post([this, state, name = OrEmpty(name), seq, addresses, index] {
         HandleState(state, name, seq, addresses, index);
     });
 }
@@ -242,7 +230,7 @@ bool Publisher::IsOfPublish(const Channel& channel, const std::string& name, int
 }
 
 void Publisher::HandleState(AV::VumoAVAPIState state, const std::string& name, int seq,
-                            const Addresses& addresses, AV::PublishChannelIndex index) {
+                            const PublishAddresses& addresses, AV::PublishChannelIndex index) {
     TV_LOG(ESYSLOG_NOTICE,
            "KEY_PUBLISH [VumoTivoraImpl::OnPublishStateUpdate] stream: %s, state: %d, seq: %d",
            ShownStream(name.c_str()).c_str(), state, seq);
@@ -271,7 +259,7 @@ void Publisher::HandleState(AV::VumoAVAPIState state, const std::string& name, i
     AV::StopPublish(0, nullptr, index);
 }
 
-bool Publisher::Begin(Channel& channel, const Addresses& addresses) {
+bool Publisher::Begin(Channel& channel, const PublishAddresses& addresses) {
     channel.addresses = addresses;
     if (channel.phase == Phase::Adding) return true;  // begun anew: the answer is still to come
     if (m_login.IsAsked() && !m_login.IsLoggedIn()) {
@@ -295,19 +283,16 @@ bool Publisher::Begin(Channel& channel, const Addresses& addresses) {
 }
 
 void Publisher::End(Channel& channel, int state) {
-    const std::string streamID = channel.streamID;
-    const Addresses addresses = channel.addresses;
+    m_callbacks.OnPublishStateUpdate(state, channel.streamID, channel.addresses);
     channel.Reset();
-    m_callbacks.OnPublishStateUpdate(state, streamID.c_str(), addresses.Info());
 }
 
 void Publisher::OnQuality(const char* streamID, const AV::PublishQuality& quality) {
-    if (streamID)
-        m_main.PostCall(m_callbacks, &CallbackCenter::OnPublishQualityUpdate, streamID, quality);
+    if (streamID) m_callbacks.OnPublishQualityUpdate(streamID, quality);
 }
 
 void Publisher::OnCaptureSize(AV::PublishChannelIndex index, int width, int height) {
-    m_main.PostCall(m_callbacks, &CallbackCenter::OnCaptureVideoSizeChanged, index, width, height);
+    m_callbacks.OnCaptureVideoSizeChanged(index, width, height);
 }
 
 void Publisher::OnMixStream(const AV::VumoMixStreamResult& result, const char* mixStreamID,
@@ -315,15 +300,10 @@ void Publisher::OnMixStream(const AV::VumoMixStreamResult& result, const char* m
     TV_LOG(ESYSLOG_NOTICE, "KEY_MIX [VumoTivoraImpl::OnMixStream] err: %u, stream: %s",
            result.errorCode, Shown(mixStreamID));
     if (!mixStreamID) return;
-    auto& slot = m_callbacks.Slot<ILivePublisherCallback>();
-    slot.Run([&](auto& callback) { callback.OnMixStream(result, mixStreamID, seq); });
-    const Addresses addresses{Urls(result.rtmp), Urls(result.flv), Urls(result.hls)};
-    m_main.PostReport(
-        [&slot, error = int(result.errorCode), id = std::string(mixStreamID), addresses] {
-            slot.Run([&](auto& callback) {
-                callback.OnMixStreamResult(error, id.c_str(), addresses.Info());
-            });
-        });
+    m_callbacks.Slot<ILivePublisherCallback>().Run(
+        [&](auto& callback) { callback.OnMixStream(result, mixStreamID, seq); });
+    m_callbacks.Tell(&ILivePublisherCallback::OnMixStreamResult, int(result.errorCode), mixStreamID,
+                     PublishAddresses(result.rtmp, result.flv, result.hls));
 }
 
 void Publisher::OnChannelNotify(void* value, AV::PublishChannelIndex index) {
@@ -340,7 +320,7 @@ void Publisher::OnPassThroughNotify(void* a, void* b, void* c, void* d) {
 // --- Settings ---
 
 void Publisher::SetExtraInfo(const char* info, AV::PublishChannelIndex index) {
-    m_main.Run([this, info = OrEmpty(info), index] {
+    m_main.Post([this, info = OrEmpty(info), index] {
         ROOM::IVumoRoom* const room = m_room.Get();
         Channel* const channel = room ? Find("SetPublishStreamExtarInfo", index) : nullptr;
         if (!channel) return;
@@ -351,7 +331,7 @@ void Publisher::SetExtraInfo(const char* info, AV::PublishChannelIndex index) {
 }
 
 void Publisher::SetCustomTarget(const char* url, AV::PublishChannelIndex index) {
-    m_main.Run([this, url = OrEmpty(url), index] {
+    m_main.Post([this, url = OrEmpty(url), index] {
         if (Find("SetCustomPublishTarget", index)) AV::SetCustomPublishTarget(url.c_str(), index);
     });
 }
@@ -363,7 +343,7 @@ bool Publisher::SetMixStreamConfig(const char* mixStreamID, int width, int heigh
         TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::SetMixStreamConfig] invalid params");
         return false;
     }
-    m_main.Run([this, mix = MixConfig{mixStreamID, width, height}] { m_mix = mix; });
+    m_main.Post([this, mix = MixConfig{mixStreamID, width, height}] { m_mix = mix; });
     return true;
 }
 

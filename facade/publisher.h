@@ -4,7 +4,6 @@
 #pragma once
 
 #include <string>
-#include <vector>
 
 #include "av/live/fragile_resource_setter.h"
 #include "facade/main_task.h"
@@ -54,17 +53,6 @@ private:
         Adding,        // the room is to answer the announcement
         Published,
     };
-    // Texts of a record that outlives the callback it came with.
-    struct Urls {
-        Urls() = default;
-        explicit Urls(const AV::VumoUrlList& list);
-        AV::VumoUrlList List() const;
-        std::vector<std::string> texts;
-    };
-    struct Addresses {
-        VumoPublishStreamInfo Info() const { return {rtmp.List(), flv.List(), hls.List()}; }
-        Urls rtmp, flv, hls;
-    };
     struct Channel {
         const AV::PublishChannelIndex index;
         Phase phase = Phase::Idle;
@@ -72,7 +60,7 @@ private:
         std::string name;      // at the AV layer: with parameters, or made by the service
         std::string title;
         std::string extraInfo;
-        Addresses addresses;
+        PublishAddresses addresses;
         int seq = 0;           // of the publish at the AV layer
         unsigned roomSeq = 0;  // of the announcement that waits for its answer
 
@@ -98,12 +86,11 @@ private:
                  const char* params, AV::PublishChannelIndex index, Publish publish);
     static bool IsOfPublish(const Channel& channel, const std::string& name, int seq);
     void HandleState(AV::VumoAVAPIState state, const std::string& name, int seq,
-                     const Addresses& addresses, AV::PublishChannelIndex index);
+                     const PublishAddresses& addresses, AV::PublishChannelIndex index);
     // False: it can't be announced, and the application was told.
-    bool Begin(Channel& channel, const Addresses& addresses);
+    bool Begin(Channel& channel, const PublishAddresses& addresses);
     bool Announce(Channel& channel);
     void Withdraw(const Channel& channel);
-    // Ends the publish and tells the application, who may start the next from inside.
     void End(Channel& channel, int state);
 
     MainTask& m_main;

@@ -33,21 +33,16 @@ bool Records::Start(const char* streamID, const char* path, int type, int fragme
                ShownStream(streamID).c_str(), Shown(path));
         return false;
     }
-    // Also from "mt": a callback finishes first.
-    m_main.PostAhead([this, request = Request{streamID, path, type, fragmentSeconds,
-                                              config ? *config : VumoRecordSingleStreamConfig()}] {
+    if (m_main.IsTooLate("StartRecordSingleStream")) return false;
+    m_main.Post([this, request = Request{streamID, path, type, fragmentSeconds,
+                                         config ? *config : VumoRecordSingleStreamConfig()}] {
         DoStart(request);
     });
     return true;
 }
 
-void Records::Open() {
-    m_isOpen = true;
-    m_ending.clear();
-}
-
 void Records::DoStart(const Request& request) {
-    if (!m_isOpen) {
+    if (!m_plays.IsOpen()) {
         TV_LOG(ESYSLOG_ERROR, "KEY_RECORD [StartRecordSingleStream] stream %s: call InitSDK first",
                ShownStream(request.streamID.c_str()).c_str());
         return Refuse(request, kErrorNotStarted);
@@ -109,7 +104,7 @@ bool Records::Stop(const char* streamID) {
         TV_LOG(ESYSLOG_ERROR, "[StopRecordSingleStream] refused: no stream ID");
         return false;
     }
-    m_main.Run([this, streamID = std::string(streamID)] {
+    m_main.Post([this, streamID = std::string(streamID)] {
         PlayState* const play = m_plays.Find(streamID);
         if (play) {
             TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoTivoraImpl::StopRecordSingleStream] stream: %s",

@@ -27,9 +27,7 @@ public:
     bool GetStatus(const char* streamID, VumoRecordStatus& status);
     unsigned GetLastMediaSideTime(const char* streamID);
 
-    // The SDK begins and ends: records are refused outside.
-    void Open();
-    void Close() { m_isOpen = false; }
+    void Forget() { m_ending.clear(); }  // the SDK has ended
 
     void OnPlayEnding(PlayState& play, int error) override;
     void OnStoppingAll() override;
@@ -66,7 +64,6 @@ private:
     Plays& m_plays;
     ExternalStreams& m_external;
     MixedRecord& m_mix;
-    bool m_isOpen = false;
     std::vector<RecordID> m_ending;  // stopped, their ends not reported yet
 };
 

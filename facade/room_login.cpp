@@ -40,7 +40,7 @@ void RoomLogin::SetConfig(bool audienceCreateRoom, bool userStateUpdate) {
 }
 
 void RoomLogin::SetToken(const char* token) {
-    m_main.Run([this, token = std::string(token ? token : "")] {
+    m_main.Post([this, token = std::string(token ? token : "")] {
         ROOM::IVumoRoom* const room = m_room.Get();
         if (!room) return;
         TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::SetCustomToken] %zu", token.size());
@@ -58,7 +58,7 @@ bool RoomLogin::Login(const char* roomID, ROOM::VumoRoomRole role, const char* r
         TV_LOG(ESYSLOG_ERROR, "KEY_LOGIN [VumoTivoraImpl::LoginRoom] refused: no room ID");
         return false;
     }
-    m_main.Run(
+    m_main.Post(
         [this, roomID = std::string(roomID), role,
          roomName = std::string(roomName ? roomName : "")] { DoLogin(roomID, role, roomName); });
     return true;
@@ -72,10 +72,7 @@ void RoomLogin::DoLogin(const std::string& roomID, ROOM::VumoRoomRole role,
     const CurrentUser::Names user = m_user.GetOrMakeUp(m_appID);
     if (!AV::LoginChannel(user.id.c_str(), user.name.c_str(), roomID.c_str(), AV::kNetUnknown)) {
         TV_LOG(ESYSLOG_ERROR, "KEY_LOGIN [VumoTivoraImpl::LoginRoom] login channel failed");
-        m_main.Post([this, roomID] {
-            m_callbacks.OnLoginRoom(kErrorChannelRefused, roomID.c_str(), nullptr, 0);
-        });
-        return;
+        return m_callbacks.OnLoginRoom(kErrorChannelRefused, roomID.c_str(), nullptr, 0);
     }
     if (m_login.state != Record::State::None)
         TV_LOG(ESYSLOG_NOTICE, "KEY_LOGIN [VumoTivoraImpl::LoginRoomInner] is already login");
@@ -86,8 +83,7 @@ void RoomLogin::DoLogin(const std::string& roomID, ROOM::VumoRoomRole role,
     } else if (const int error = m_initConfig.error) {
         // The login stays held: the data are fetched again.
         TV_LOG(ESYSLOG_ERROR, "KEY_LOGIN [VumoTivoraImpl::LoginRoom] init finished, but failed");
-        m_main.Post(
-            [this, roomID, error] { m_callbacks.OnLoginRoom(error, roomID.c_str(), nullptr, 0); });
+        m_callbacks.OnLoginRoom(error, roomID.c_str(), nullptr, 0);
     } else {
         LoginNow();
     }

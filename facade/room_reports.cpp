@@ -8,28 +8,28 @@ static constexpr char kTag[] = "TVImpl";
 
 void RoomReports::OnLoginRoom(int error, const char* roomID, const ROOM::VumoStreamInfo* streams,
                               unsigned count) {
-    m_main.PostCall(m_login, &RoomLogin::OnLogin, error, roomID, List(streams, count));
+    m_login.OnLogin(error, roomID, streams, count);
 }
 
 void RoomReports::OnLogoutRoom(int error, const char* roomID) {
-    m_main.PostCall(m_login, &RoomLogin::OnLogout, error, roomID);
+    m_login.OnLogout(error, roomID);
 }
 
 void RoomReports::OnKickOut(const char* roomID, unsigned reason) {
-    m_main.PostCall(m_login, &RoomLogin::OnKickOut, roomID, reason);
+    m_login.OnKickOut(roomID, reason);
 }
 
 void RoomReports::OnConnectState(ROOM::VumoConnectState state, int error, const char* roomID) {
-    m_main.PostCall(m_login, &RoomLogin::OnConnectState, state, error, roomID);
+    m_login.OnConnectState(state, error, roomID);
 }
 
 void RoomReports::OnUserUpdate(const ROOM::VumoUserInfo* users, unsigned count, const char* roomID,
                                ROOM::VumoUserUpdateType type) {
-    m_main.PostCall(m_login, &RoomLogin::OnUsers, List(users, count), roomID, type);
+    m_login.OnUsers(users, count, roomID, type);
 }
 
 void RoomReports::OnUpdateOnlineCount(int count, const char* roomID) {
-    m_main.PostCall(m_login, &RoomLogin::OnOnlineCount, count, roomID);
+    m_login.OnOnlineCount(count, roomID);
 }
 
 void RoomReports::OnRecvStreamUpdated(ROOM::VumoStreamUpdateType type,
@@ -37,14 +37,9 @@ void RoomReports::OnRecvStreamUpdated(ROOM::VumoStreamUpdateType type,
                                       const char* roomID) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnRecvStreamUpdated] type: %d, count: %u, room: %s",
            type, count, Shown(roomID));
-    std::vector<std::string> deleted;
-    for (unsigned i = 0; type == ROOM::kStreamDeleted && streams && i < count; ++i)
-        deleted.emplace_back(streams[i].streamID);
-    if (!deleted.empty())
-        m_main.PostReport([this, deleted = std::move(deleted)] {
-            for (const std::string& id : deleted) m_snapshots.OnStreamDeleted(id.c_str());
-        });
-    m_main.PostCall(m_login, &RoomLogin::OnStreams, type, List(streams, count), roomID);
+    for (unsigned i = 0; type == ROOM::kStreamDeleted && i < count; ++i)
+        m_snapshots.OnStreamDeleted(streams[i].streamID);
+    m_login.OnStreams(type, streams, count, roomID);
 }
 
 void RoomReports::OnRecvStreamInfoUpdated(const ROOM::VumoStreamInfo*, unsigned count,
@@ -64,7 +59,7 @@ void RoomReports::OnSendStreamUpdateInfo(int error, const char* roomID, unsigned
         TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::OnSendStreamUpdateInfo], streamId is nullptr");
         return;
     }
-    m_main.PostCall(m_publisher, &Publisher::OnAnnounced, error, sendSeq, streamID);
+    m_publisher.OnAnnounced(error, sendSeq, streamID);
 }
 
 void RoomReports::OnSendStreamExtraInfo(int error, const char*, unsigned sendSeq, const char*) {
@@ -78,26 +73,24 @@ void RoomReports::OnSendRequestJoinLive(int error, const char* requestID, const 
     TV_LOG(ESYSLOG_NOTICE,
            "[VumoTivoraImpl::OnSendRequestJoinLive], error: %d, reqID: %s, roomID: %s", error,
            Shown(requestID), Shown(roomID));
-    m_main.PostCall(m_joinLive, &JoinLive::OnSent, "OnSendRequestJoinLive", error, requestID,
-                    roomID);
+    m_joinLive.OnSent("OnSendRequestJoinLive", error, requestID, roomID);
 }
 
 void RoomReports::OnSendInviteJoinLive(int error, const char* requestID, const char* roomID) {
     TV_LOG(ESYSLOG_NOTICE,
            "[VumoTivoraImpl::OnSendInviteJoinLive], error: %d, reqID: %s, roomID: %s", error,
            Shown(requestID), Shown(roomID));
-    m_main.PostCall(m_joinLive, &JoinLive::OnSent, "OnSendInviteJoinLive", error, requestID,
-                    roomID);
+    m_joinLive.OnSent("OnSendInviteJoinLive", error, requestID, roomID);
 }
 
 void RoomReports::OnSendEndJoinLive(int error, const char* requestID, const char* roomID) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnSendEndJoinLive], error: %d, reqID: %s", error,
            Shown(requestID));
-    m_main.PostCall(m_joinLive, &JoinLive::OnSent, "OnSendEndJoinLive", error, requestID, roomID);
+    m_joinLive.OnSent("OnSendEndJoinLive", error, requestID, roomID);
 }
 
 void RoomReports::OnSendJoinLiveResult(int error, const char* requestID, const char*) {
-    m_main.PostCall(m_joinLive, &JoinLive::OnAnswerSent, error, requestID);
+    m_joinLive.OnAnswerSent(error, requestID);
 }
 
 void RoomReports::OnRecvRequestJoinLive(const char* requestID, const char* userID,
@@ -106,7 +99,7 @@ void RoomReports::OnRecvRequestJoinLive(const char* requestID, const char* userI
            "[VumoTivoraImpl::OnRecvRequestJoinLive] reqID: %s, userID: %s, userName: %s, roomID: "
            "%s",
            Shown(requestID), Shown(userID), Shown(userName), Shown(roomID));
-    m_main.PostCall(m_joinLive, &JoinLive::OnRequest, requestID, userID, userName, roomID);
+    m_joinLive.OnRequest(requestID, userID, userName, roomID);
 }
 
 void RoomReports::OnRecvInviteJoinLive(const char* requestID, const char* userID,
@@ -114,7 +107,7 @@ void RoomReports::OnRecvInviteJoinLive(const char* requestID, const char* userID
     TV_LOG(ESYSLOG_NOTICE,
            "[VumoTivoraImpl::OnRecvInviteJoinLive] reqID: %s, userID: %s, userName: %s, roomID: %s",
            Shown(requestID), Shown(userID), Shown(userName), Shown(roomID));
-    m_main.PostCall(m_joinLive, &JoinLive::OnInvite, requestID, userID, userName);
+    m_joinLive.OnInvite(requestID, userID, userName);
 }
 
 void RoomReports::OnRecvJoinLiveResult(const char* requestID, const char* userID,
@@ -122,7 +115,7 @@ void RoomReports::OnRecvJoinLiveResult(const char* requestID, const char* userID
     TV_LOG(ESYSLOG_NOTICE,
            "[VumoTivoraImpl::OnRecvJoinLiveResult] reqID: %s, userID: %s, userName: %s, roomID: %s",
            Shown(requestID), Shown(userID), Shown(userName), Shown(roomID));
-    m_main.PostCall(m_joinLive, &JoinLive::OnAnswer, requestID, userID, userName, isAccepted);
+    m_joinLive.OnAnswer(requestID, userID, userName, isAccepted);
 }
 
 // --- Messages. The answers that the application has no callback for are only logged. ---
@@ -137,7 +130,7 @@ void RoomReports::OnSendRoomMessage(int error, const char* roomID, int seq, uint
            "[VumoTivoraImpl::OnSendRoomMessage] sendSeq: %d, errorCode: %d, roomID: %s, messageId: "
            "%llu",
            seq, error, Shown(roomID), static_cast<unsigned long long>(messageID));
-    Tell(&IIMCallback::OnSendRoomMessage, error, roomID, seq, messageID);
+    m_callbacks.Tell(&IIMCallback::OnSendRoomMessage, error, roomID, seq, messageID);
 }
 
 void RoomReports::OnGetRoomMessage(int error, const ROOM::VumoRoomMessage* messages, unsigned count,
@@ -145,14 +138,14 @@ void RoomReports::OnGetRoomMessage(int error, const ROOM::VumoRoomMessage* messa
     TV_LOG(ESYSLOG_NOTICE,
            "[VumoTivoraImpl::OnGetRoomMessage] messageCount: %u, roomID: %s haveMore %d", count,
            Shown(roomID), hasMore);
-    Tell(&IIMCallback::OnGetRoomMessage, error, List(messages, count), roomID, hasMore);
+    m_callbacks.Tell(&IIMCallback::OnGetRoomMessage, error, List(messages, count), roomID, hasMore);
 }
 
 void RoomReports::OnRecvRoomMessage(const ROOM::VumoRoomMessage* messages, unsigned count,
                                     const char* roomID) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnRecvRoomMessage] messageCount: %u, roomID: %s",
            count, Shown(roomID));
-    Tell(&IIMCallback::OnRecvRoomMessage, List(messages, count), roomID);
+    m_callbacks.Tell(&IIMCallback::OnRecvRoomMessage, List(messages, count), roomID);
 }
 
 void RoomReports::OnCreateConversation(int error, const char* roomID, int seq,
@@ -161,7 +154,7 @@ void RoomReports::OnCreateConversation(int error, const char* roomID, int seq,
            "[VumoTivoraImpl::OnCreateConversation] errorCode: %d, roomID: %s, conversationID: %s, "
            "sendSeq %d",
            error, Shown(roomID), Shown(conversationID), seq);
-    Tell(&IIMCallback::OnCreateConversation, error, roomID, seq, conversationID);
+    m_callbacks.Tell(&IIMCallback::OnCreateConversation, error, roomID, seq, conversationID);
 }
 
 void RoomReports::OnGetConversationInfo(int error, const char* roomID, const char* conversationID,
@@ -170,8 +163,8 @@ void RoomReports::OnGetConversationInfo(int error, const char* roomID, const cha
     TV_LOG(ESYSLOG_NOTICE,
            "[VumoTivoraImpl::OnGetConversationInfo] errorCode: %d, roomID: %s, conversationID: %s",
            error, Shown(roomID), Shown(conversationID));
-    Tell(&IIMCallback::OnGetConversationInfo, error, roomID, conversationID, info,
-         List(members, memberCount));
+    m_callbacks.Tell(&IIMCallback::OnGetConversationInfo, error, roomID, conversationID, info,
+                     List(members, memberCount));
 }
 
 void RoomReports::OnSendConversationMessage(int error, const char* roomID,
@@ -182,7 +175,8 @@ void RoomReports::OnSendConversationMessage(int error, const char* roomID,
            "%s, sendSeq: %d, messageID: %llu",
            error, Shown(roomID), Shown(conversationID), seq,
            static_cast<unsigned long long>(messageID));
-    Tell(&IIMCallback::OnSendConversationMessage, error, roomID, conversationID, seq, messageID);
+    m_callbacks.Tell(&IIMCallback::OnSendConversationMessage, error, roomID, conversationID, seq,
+                     messageID);
 }
 
 void RoomReports::OnRecvConversationMessage(const ROOM::VumoConversationMessage* message,
@@ -190,7 +184,7 @@ void RoomReports::OnRecvConversationMessage(const ROOM::VumoConversationMessage*
     TV_LOG(ESYSLOG_NOTICE,
            "[VumoTivoraImpl::OnRecvConversationMessage] conversationID: %s, roomID: %s",
            Shown(conversationID), Shown(roomID));
-    Tell(&IIMCallback::OnRecvConversationMessage, message, conversationID, roomID);
+    m_callbacks.Tell(&IIMCallback::OnRecvConversationMessage, message, conversationID, roomID);
 }
 
 void RoomReports::OnSendBigRoomMessage(int error, const char* roomID, int seq,
@@ -199,20 +193,21 @@ void RoomReports::OnSendBigRoomMessage(int error, const char* roomID, int seq,
            "[VumoTivoraImpl::OnSendBigRoomMessage] sendSeq: %d, errorCode: %d, roomID: %s, "
            "messageId: %s",
            seq, error, Shown(roomID), Shown(messageID));
-    Tell(&IIMCallback::OnSendBigRoomMessage, error, roomID, seq, messageID);
+    m_callbacks.Tell(&IIMCallback::OnSendBigRoomMessage, error, roomID, seq, messageID);
 }
 
 void RoomReports::OnRecvBigRoomMessage(const ROOM::VumoBigRoomMessage* messages, unsigned count,
                                        const char* roomID) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::OnRecvBigRoomMessage] messageCount: %u, roomID: %s",
            count, Shown(roomID));
-    Tell(&IIMCallback::OnRecvBigRoomMessage, List(messages, count), roomID);
+    m_callbacks.Tell(&IIMCallback::OnRecvBigRoomMessage, List(messages, count), roomID);
 }
 
 void RoomReports::OnSendReliableMessage(int error, const char* roomID, int seq, const char* type,
                                         unsigned messageSeq) {
     LOG_ANSWER("OnSendReliableMessage");
-    Tell(&IReliableMessageCallback::OnSendReliableMessage, error, roomID, seq, type, messageSeq);
+    m_callbacks.Tell(&IReliableMessageCallback::OnSendReliableMessage, error, roomID, seq, type,
+                     messageSeq);
 }
 
 void RoomReports::OnGetReliableMessage(int error, const char* roomID, int seq, const char* type,
@@ -220,22 +215,22 @@ void RoomReports::OnGetReliableMessage(int error, const char* roomID, int seq, c
                                        const char* fromUserID, const char* fromUserName,
                                        uint64_t sendTime) {
     LOG_ANSWER("OnGetReliableMessage");
-    Tell(&IReliableMessageCallback::OnGetReliableMessage, error, roomID, seq, type, data,
-         messageSeq, fromUserID, fromUserName, sendTime);
+    m_callbacks.Tell(&IReliableMessageCallback::OnGetReliableMessage, error, roomID, seq, type,
+                     data, messageSeq, fromUserID, fromUserName, sendTime);
 }
 
 void RoomReports::OnRecvReliableMessage(const char* roomID, const char* type, const char* data,
                                         unsigned messageSeq, const char* fromUserID,
                                         const char* fromUserName, uint64_t sendTime) {
     TV_LOG(ESYSLOG_NOTICE, "[OnRecvReliableMessage], seq: %u", messageSeq);
-    Tell(&IReliableMessageCallback::OnRecvReliableMessage, roomID, type, data, messageSeq,
-         fromUserID, fromUserName, sendTime);
+    m_callbacks.Tell(&IReliableMessageCallback::OnRecvReliableMessage, roomID, type, data,
+                     messageSeq, fromUserID, fromUserName, sendTime);
 }
 
 void RoomReports::OnRelay(int error, const char* roomID, int seq, ROOM::VumoRelayType type,
                           const char* result) {
     LOG_ANSWER("OnRelay");
-    Tell(&IRelayCallback::OnRelay, error, roomID, seq, int(type), result);
+    m_callbacks.Tell(&IRelayCallback::OnRelay, error, roomID, seq, int(type), result);
 }
 
 void RoomReports::OnSendCustomCommand(int error, const char* requestID, const char* roomID) {

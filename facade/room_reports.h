@@ -1,12 +1,8 @@
 // Hands what the room reports to the part of the top-level interface that it concerns, or straight
-// to the application: one line for each report.
-//
-// Reports are copied and posted: the application hears of them in their order, after the room has
-// finished its own work, and may end the room from inside.
+// to the application: one line for each report. On "mt".
 #pragma once
 
 #include "facade/join_live.h"
-#include "facade/main_task.h"
 #include "facade/publisher.h"
 #include "facade/room_login.h"
 #include "facade/snapshots.h"
@@ -16,10 +12,9 @@ namespace VUMO::TIVORA {
 
 class RoomReports final : public ROOM::IVumoRoomCallback {
 public:
-    RoomReports(MainTask& main, CallbackCenter& callbacks, RoomLogin& login, JoinLive& joinLive,
+    RoomReports(CallbackCenter& callbacks, RoomLogin& login, JoinLive& joinLive,
                 Publisher& publisher, Snapshots& snapshots)
-        : m_main(main),
-          m_callbacks(callbacks),
+        : m_callbacks(callbacks),
           m_login(login),
           m_joinLive(joinLive),
           m_publisher(publisher),
@@ -89,13 +84,6 @@ private:
     void OnRecvCustomCommand(const char* requestID, const char* userID, const char* userName,
                              const char* roomID, const char* content) override;
 
-    // To the application.
-    template <class Interface, class... Parameters, class... Arguments>
-    void Tell(void (Interface::*method)(Parameters...), const Arguments&... arguments) {
-        m_main.PostCall(m_callbacks.Slot<Interface>(), method, arguments...);
-    }
-
-    MainTask& m_main;
     CallbackCenter& m_callbacks;
     RoomLogin& m_login;
     JoinLive& m_joinLive;

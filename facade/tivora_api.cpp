@@ -74,7 +74,7 @@ const char* GetSDKVersion2() {
 }
 
 void SetConfig(const char* config) {
-    Impl().GetMain().Run(
+    Impl().GetMain().Post(
         [config = std::string(config ? config : "")] { AV::SetConfig(config.c_str()); });
 }
 
@@ -202,12 +202,12 @@ unsigned int GetRecordLastMediaSideTime(const char* streamID) {
 
 void SetMuxerOutType(MuxerOutType type) {
     TV_LOG(ESYSLOG_NOTICE, "[SetMuxerOutType] type: %d", type);
-    Impl().GetMain().Run([type] { AV::GetAVApiImpl()->Records().SetMuxerOutType(type); });
+    Impl().GetMain().Post([type] { AV::GetAVApiImpl()->Records().SetMuxerOutType(type); });
 }
 
 void EnableSingleAndMixRecordMode(bool enable) {
     TV_LOG(ESYSLOG_NOTICE, "[EnableSingleAndMixRecordMode] enable: %d", enable);
-    Impl().GetMain().Run(
+    Impl().GetMain().Post(
         [enable] { AV::GetAVApiImpl()->Records().EnableSingleAndMixRecordMode(enable); });
 }
 
@@ -284,7 +284,7 @@ void EnableExternalRender(bool enable) {
 
 void EnableExternalAudioData(bool enable, int sampleRate, int channels) {
     TV_LOG(ESYSLOG_NOTICE, "[EnableExternalAudioData] %d", enable);
-    Impl().GetMain().Run(
+    Impl().GetMain().Post(
         [=] { AV::GetAVApiImpl()->Media().EnableExternalAudioData(enable, sampleRate, channels); });
 }
 

@@ -34,7 +34,7 @@ bool UpdateImageWaterMarkConfig(VumoImageWaterMarkConfig* config) {
 
 bool StopRecordMixStream() {
     TV_LOG(ESYSLOG_NOTICE, "[StopRecordMixStream]");
-    Impl().GetMain().Run([] { Impl().GetPlays().StopAll(); });
+    Impl().GetMain().Post([] { Impl().GetPlays().StopAll(); });
     return true;
 }
 
@@ -51,7 +51,7 @@ bool ResumeRecordMixStream() {
 bool SetFontFile(const char* path) {
     TV_LOG(ESYSLOG_NOTICE, "[SetFontFile] path: %s", Shown(path));
     if (!path || !*path) return false;
-    Impl().GetMain().Run(
+    Impl().GetMain().Post(
         [path = std::string(path)] { AV::GetAVApiImpl()->Mix().SetFontFile(path); });
     return true;
 }

@@ -16,7 +16,7 @@ Publisher& Publishing() {
 // Calls the AV function on "mt"; its answer is not heard of.
 template <typename Result, typename... Parameters>
 bool Post(Result (*function)(Parameters...), Parameters... arguments) {
-    VumoTivoraImpl::Get().GetMain().Run([=] { function(arguments...); });
+    VumoTivoraImpl::Get().GetMain().Post([=] { function(arguments...); });
     return true;
 }
 
@@ -82,7 +82,7 @@ bool EnableSelectedAudioRecord(unsigned int mask, int sampleRate, int channels) 
 
 void SetWaterMarkImagePath(const char* path, PublishChannelIndex index) {
     if (!path) return;
-    VumoTivoraImpl::Get().GetMain().Run(
+    VumoTivoraImpl::Get().GetMain().Post(
         [path = std::string(path), index] { AV::SetWaterMarkImagePath(path.c_str(), index); });
 }
 
@@ -90,7 +90,7 @@ void SendMediaSideInfo(const unsigned char* data, int length, bool packed,
                        PublishChannelIndex index) {
     std::vector<unsigned char> copy;
     if (data && length > 0) copy.assign(data, data + length);
-    VumoTivoraImpl::Get().GetMain().Run([copy = std::move(copy), packed, index] {
+    VumoTivoraImpl::Get().GetMain().Post([copy = std::move(copy), packed, index] {
         AV::SendMediaSideInfo(copy.data(), int(copy.size()), packed, index);
     });
 }

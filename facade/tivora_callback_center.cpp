@@ -11,7 +11,7 @@ constexpr char kTag[] = "tvcbc";
 
 void CallbackCenter::OnInitSDK(int error) {
     TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnInitSDK] error: %d", error);
-    Slot<ICallback>().Run([&](auto& callback) { callback.OnInitSDK(error); });
+    Tell(&ICallback::OnInitSDK, error);
 }
 
 void CallbackCenter::OnLoginRoom(int error, const char* roomID,
@@ -19,29 +19,27 @@ void CallbackCenter::OnLoginRoom(int error, const char* roomID,
     TV_LOG(ESYSLOG_NOTICE,
            "[CallbackCenter::OnLoginRoom] error: %d, room: %s, stream count: %u, streamID: %s",
            error, Shown(roomID), count, count ? streams->streamID : "");
-    Slot<ICallback>().Run([&](auto& callback) { callback.OnLoginRoom(error, roomID); });
+    Tell(&ICallback::OnLoginRoom, error, roomID);
     if (count == 0) return;
-    Slot<ICallback>().Run([&](auto& callback) {
-        callback.OnStreamUpdate(VUMO::ROOM::kStreamAdded, streams, count, roomID);
-    });
+    Tell(&ICallback::OnStreamUpdate, VUMO::ROOM::kStreamAdded, List(streams, count), roomID);
 }
 
 void CallbackCenter::OnLogoutRoom(int error, const char* roomID) {
     TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnLogoutRoom] error: %d, room: %s", error,
            Shown(roomID));
-    Slot<ICallback>().Run([&](auto& callback) { callback.OnLogoutRoom(error, roomID); });
+    Tell(&ICallback::OnLogoutRoom, error, roomID);
 }
 
 void CallbackCenter::OnDisconnect(int error, const char* roomID) {
     TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnDisconnect] error: %d, room: %s", error,
            Shown(roomID));
-    Slot<ICallback>().Run([&](auto& callback) { callback.OnDisconnect(error, roomID); });
+    Tell(&ICallback::OnDisconnect, error, roomID);
 }
 
 void CallbackCenter::OnKickOut(int reason, const char* roomID) {
     TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnKickOut] reason: %d, room: %s", reason,
            Shown(roomID));
-    Slot<ICallback>().Run([&](auto& callback) { callback.OnKickOut(reason, roomID); });
+    Tell(&ICallback::OnKickOut, reason, roomID);
 }
 
 void CallbackCenter::OnStreamUpdate(VUMO::ROOM::VumoStreamUpdateType type,
@@ -50,18 +48,17 @@ void CallbackCenter::OnStreamUpdate(VUMO::ROOM::VumoStreamUpdateType type,
     TV_LOG(ESYSLOG_NOTICE,
            "[CallbackCenter::OnStreamUpdate] type: %d, stream count: %u, streamID: %s", type, count,
            count ? streams->streamID : "");
-    Slot<ICallback>().Run(
-        [&](auto& callback) { callback.OnStreamUpdate(type, streams, count, roomID); });
+    Tell(&ICallback::OnStreamUpdate, type, List(streams, count), roomID);
 }
 
 void CallbackCenter::OnUserUpdate(const VUMO::ROOM::VumoUserInfo* users, unsigned count,
                                   VUMO::ROOM::VumoUserUpdateType type) {
     TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnUserUpdate] type: %d, count: %u", type, count);
-    Slot<IIMCallback>().Run([&](auto& callback) { callback.OnUserUpdate(users, count, type); });
+    Tell(&IIMCallback::OnUserUpdate, List(users, count), type);
 }
 
 void CallbackCenter::OnUpdateOnlineCount(int count, const char* roomID) {
-    Slot<IIMCallback>().Run([&](auto& callback) { callback.OnUpdateOnlineCount(count, roomID); });
+    Tell(&IIMCallback::OnUpdateOnlineCount, count, roomID);
 }
 
 void CallbackCenter::OnReconnect(int error, const char* roomID) {
@@ -81,8 +78,7 @@ void CallbackCenter::OnStreamExtraInfoUpdated(unsigned count) {
 // --- Plays and records ---
 
 void CallbackCenter::OnPlayStateUpdate(int state, const char* streamID) {
-    Slot<ILivePlayerCallback>().Run(
-        [&](auto& callback) { callback.OnPlayStateUpdate(state, streamID); });
+    Tell(&ILivePlayerCallback::OnPlayStateUpdate, state, streamID);
 }
 
 void CallbackCenter::OnPlayQualityUpdate(const char* streamID, const VUMO::AV::PlayQuality& q) {
@@ -91,11 +87,12 @@ void CallbackCenter::OnPlayQualityUpdate(const char* streamID, const VUMO::AV::P
            "%.2f, akbps: %.2f, m_pRoomCB: %p",
            ShownStream(streamID).c_str(), q.quality, q.fps, q.videoKbps, q.audioKbps,
            Slot<ICallback>().Get());
-    Slot<ICallback>().Run([&](auto& callback) {
-        callback.OnPlayQualityUpdate(streamID, q.quality, q.fps, q.videoKbps, q.audioKbps);
+    const std::string id = streamID;
+    Tell<ICallback>([id, q](auto& callback) {
+        callback.OnPlayQualityUpdate(id.c_str(), q.quality, q.fps, q.videoKbps, q.audioKbps);
     });
-    Slot<ICallback>().Run([&](auto& callback) {
-        callback.OnPlayQualityUpdate(streamID, q.quality, q.fps, q.videoKbps);
+    Tell<ICallback>([id, q](auto& callback) {
+        callback.OnPlayQualityUpdate(id.c_str(), q.quality, q.fps, q.videoKbps);
     });
 }
 
@@ -103,14 +100,14 @@ void CallbackCenter::OnRecordBegin(const char* streamID, const char* path) {
     TV_LOG(ESYSLOG_NOTICE,
            "[CallbackCenter::OnRecordBegin] pszStreamID: %s, pszPath: %s, m_pRoomCB: %p",
            ShownStream(streamID).c_str(), Shown(path), Slot<ICallback>().Get());
-    Slot<ICallback>().Run([&](auto& callback) { callback.OnRecordBegin(streamID, path); });
+    Tell(&ICallback::OnRecordBegin, streamID, path);
 }
 
 void CallbackCenter::OnRecordEnd(const char* streamID, const char* path, int reason) {
     TV_LOG(ESYSLOG_NOTICE,
            "[CallbackCenter::OnRecordEnd] pszStreamID: %s, pszPath:%s, reason: %d, m_pRoomCB: %p",
            ShownStream(streamID).c_str(), Shown(path), reason, Slot<ICallback>().Get());
-    Slot<ICallback>().Run([&](auto& callback) { callback.OnRecordEnd(streamID, path, reason); });
+    Tell(&ICallback::OnRecordEnd, streamID, path, reason);
 }
 
 void CallbackCenter::OnRecordVideoSizeChanged(const char* streamID, int width, int height) {
@@ -118,8 +115,7 @@ void CallbackCenter::OnRecordVideoSizeChanged(const char* streamID, int width, i
            "[CallbackCenter::OnRecordVideoSizeChanged] pszStreamID: %s, width: %d, height: %d, "
            "m_pRoomCB: %p",
            ShownStream(streamID).c_str(), width, height, Slot<ICallback>().Get());
-    Slot<ICallback>().Run(
-        [&](auto& callback) { callback.OnRecordVideoSizeChanged(streamID, width, height); });
+    Tell(&ICallback::OnRecordVideoSizeChanged, streamID, width, height);
 }
 
 void CallbackCenter::OnRecordRemoteMicOperation(const char* streamID, int operation, int reason) {
@@ -127,36 +123,33 @@ void CallbackCenter::OnRecordRemoteMicOperation(const char* streamID, int operat
            "[CallbackCenter::OnRecordRemoteMicOperation] pszStreamID: %s, operation: %d, reason: "
            "%d, m_pRoomCB: %p",
            ShownStream(streamID).c_str(), operation, reason, Slot<ICallback>().Get());
-    Slot<ICallback>().Run(
-        [&](auto& callback) { callback.OnRecordRemoteMicOperation(streamID, operation, reason); });
+    Tell(&ICallback::OnRecordRemoteMicOperation, streamID, operation, reason);
 }
 
 void CallbackCenter::OnRecordEvent(const char* streamID, int event) {
     TV_LOG(ESYSLOG_NOTICE,
            "[CallbackCenter::OnRecordEvent] pszStreamID: %s, event: %d, m_pRoomCB: %p",
            ShownStream(streamID).c_str(), event, Slot<ICallback>().Get());
-    Slot<ICallback>().Run([&](auto& callback) { callback.OnRecordEvent(streamID, event); });
+    Tell(&ICallback::OnRecordEvent, streamID, event);
 }
 
 void CallbackCenter::OnRecordFilePath(const char* streamID, const char* path, int kind,
                                       unsigned beginMs, unsigned endMs) {
     const int type = kind == kMuxerAudio || kind == kMuxerVideo ? kind : kMuxerBoth;
-    Slot<ICallback>().Run(
-        [&](auto& callback) { callback.OnRecordFilePath(streamID, path, type, beginMs, endMs); });
+    Tell(&ICallback::OnRecordFilePath, streamID, path, type, beginMs, endMs);
 }
 
 void CallbackCenter::OnMixStreamRecordUpdate(const std::vector<std::string>& streamIDs) {
-    std::vector<const char*> texts;
     TV_LOG(ESYSLOG_NOTICE,
            "[CallbackCenter::OnMixStreamRecordUpdate] nStreamCount: %zu, m_pRoomCB: %p",
            streamIDs.size(), Slot<ICallback>().Get());
-    for (const std::string& streamID : streamIDs) {
+    for (size_t i = 0; i < streamIDs.size(); ++i)
         TV_LOG(ESYSLOG_NOTICE,
-               "[CallbackCenter::OnMixStreamRecordUpdate] index: %zu, stream id: %s", texts.size(),
-               ShownStream(streamID.c_str()).c_str());
-        texts.push_back(streamID.c_str());
-    }
-    Slot<ICallback>().Run([&](auto& callback) {
+               "[CallbackCenter::OnMixStreamRecordUpdate] index: %zu, stream id: %s", i,
+               ShownStream(streamIDs[i].c_str()).c_str());
+    Tell<ICallback>([streamIDs](auto& callback) {
+        std::vector<const char*> texts;
+        for (const std::string& streamID : streamIDs) texts.push_back(streamID.c_str());
         callback.OnMixStreamRecordUpdate(texts.empty() ? nullptr : texts.data(), int(texts.size()));
     });
 }
@@ -165,49 +158,47 @@ void CallbackCenter::OnExternalMediaDataSource(const char* streamID,
                                                AVE::CExternalDataSource* source) {
     TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnExternalMediaDataSource] streamID %s, source %p",
            ShownStream(streamID).c_str(), static_cast<void*>(source));
-    Slot<ICallback>().Run(
-        [&](auto& callback) { callback.OnExternalMediaDataSource(streamID, source); });
-    Slot<ICallback>().Run(
-        [&](auto& callback) { callback.OnExternalMediaDataSource2(streamID, source); });
+    Tell(&ICallback::OnExternalMediaDataSource, streamID, source);
+    Tell(&ICallback::OnExternalMediaDataSource2, streamID, source);
 }
 
 void CallbackCenter::OnStreamSnapshotFilePath(int code, const char* streamID, const char* path) {
     TV_LOG(ESYSLOG_NOTICE,
            "[CallbackCenter::OnStreamSnapshotFilePath] code:%d streamID:%s, filePath:%s", code,
            ShownStream(streamID).c_str(), Shown(path));
-    Slot<ICallback>().Run(
-        [&](auto& callback) { callback.OnStreamSnapshotFilePath(code, streamID, path); });
+    Tell(&ICallback::OnStreamSnapshotFilePath, code, streamID, path);
 }
 
 void CallbackCenter::OnAVEngineStop() {
     TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnAVEngineStop]");
-    Slot<IAVEngineCallback>().Run([](auto& callback) { callback.OnAVEngineStop(); });
+    Tell(&IAVEngineCallback::OnAVEngineStop);
 }
 
 // --- Publishing ---
 
-void CallbackCenter::OnPublishStateUpdate(int state, const char* streamID,
-                                          const VumoPublishStreamInfo& info) {
+void CallbackCenter::OnPublishStateUpdate(int state, const std::string& streamID,
+                                          const PublishAddresses& addresses) {
     TV_LOG(ESYSLOG_NOTICE, "[CallbackCenter::OnPublishStateUpdate] stream: %s, state: %d",
-           ShownStream(streamID).c_str(), state);
-    Slot<ILivePublisherCallback>().Run(
-        [&](auto& callback) { callback.OnPublishStateUpdate(state, streamID, info); });
+           ShownStream(streamID.c_str()).c_str(), state);
+    Tell(&ILivePublisherCallback::OnPublishStateUpdate, state, streamID.c_str(), addresses);
 }
 
 void CallbackCenter::OnPublishQualityUpdate(const char* streamID,
                                             const VUMO::AV::PublishQuality& q) {
-    auto& slot = Slot<ILivePublisherCallback>();
-    slot.Run([&](auto& callback) { callback.OnPublishQualityUpdate(streamID, q); });
-    slot.Run([&](auto& callback) {
-        callback.OnPublishQualityUpdate(streamID, q.quality, q.fps, q.kbps);
+    const std::string id = streamID;
+    Tell<ILivePublisherCallback>(
+        [id, q](auto& callback) { callback.OnPublishQualityUpdate(id.c_str(), q); });
+    Tell<ILivePublisherCallback>([id, q](auto& callback) {
+        callback.OnPublishQualityUpdate(id.c_str(), q.quality, q.fps, q.kbps);
     });
 }
 
 void CallbackCenter::OnCaptureVideoSizeChanged(VUMO::AV::PublishChannelIndex index, int width,
                                                int height) {
-    auto& slot = Slot<ILivePublisherCallback>();
-    slot.Run([&](auto& callback) { callback.OnCaptureVideoSizeChanged(width, height); });
-    slot.Run([&](auto& callback) { callback.OnCaptureVideoSizeChanged(index, width, height); });
+    Tell<ILivePublisherCallback>(
+        [=](auto& callback) { callback.OnCaptureVideoSizeChanged(width, height); });
+    Tell<ILivePublisherCallback>(
+        [=](auto& callback) { callback.OnCaptureVideoSizeChanged(index, width, height); });
 }
 
 }  // namespace VUMO::TIVORA

@@ -2,6 +2,7 @@
 
 #include "av/live/av_records.h"
 #include "av/live/delegates.h"
+#include "av/settings/task_runner.h"
 #include "av/settings/version.h"
 #include "base/task_io.h"
 #include "facade/log.h"
@@ -30,12 +31,12 @@ VumoTivoraImpl::VumoTivoraImpl() : m_main((AV::CreateAVApiImpl(), PRIVATE::GetMa
 
 bool VumoTivoraImpl::InitSDK(unsigned appID, const unsigned char* sign, int signSize) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::InitSDKInner] appid: %u", appID);
-    if (appID == 0 && !m_inited) {
+    if (appID == 0 && !m_main.IsBegun()) {
         TV_LOG(ESYSLOG_ERROR,
                "[VumoTivoraImpl::InitSDK] INIT ORBEX FAILED. The application ID is 0");
         return true;
     }
-    if (m_inited.exchange(true)) {
+    if (!m_main.Begin()) {
         TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::InitSDKInner] is already inited!");
         return true;
     }
@@ -46,7 +47,7 @@ bool VumoTivoraImpl::InitSDK(unsigned appID, const unsigned char* sign, int sign
     std::string signature;
     if (sign && signSize > 0)
         signature.assign(reinterpret_cast<const char*>(sign), size_t(signSize));
-    m_main.Run([this, appID, signature] { DoInitSDK(appID, signature); });
+    m_main.Post([this, appID, signature] { DoInitSDK(appID, signature); });
     return true;
 }
 
@@ -61,7 +62,7 @@ void VumoTivoraImpl::DoInitSDK(unsigned appID, const std::string& sign) {
     if (!AV::InitSDK(appID, bytes, size)) {
         TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::InitSDK] INIT ORBEX FAILED.");
         ClearDelegates();
-        m_inited = false;  // the right call may follow
+        m_main.End();  // the right call may follow
         return;
     }
     ROOM::SetRoomScene(businessType == ROOM::kSceneRtv ? ROOM::kSceneRtv : ROOM::kSceneDefault);
@@ -71,28 +72,27 @@ void VumoTivoraImpl::DoInitSDK(unsigned appID, const std::string& sign) {
     m_chatRoom.Begin(appID);
     m_messages.ForgetTime();
     m_avReports.Register();
-    m_records.Open();
-    m_mix.Open();
+    m_plays.Open();
 }
 
-// In two steps: the ends of the records that the first one stops are reported between them.
 bool VumoTivoraImpl::UnInitSDK() {
     m_main.Start();
     // A logout that was asked for gets some time to reach the service. On "mt" its answer couldn't
     // come meanwhile.
     if (!m_main.RunAndWait([] {})) return false;
-    if (!m_main.IsCurrent()) {
+    const bool waits = !m_main.IsCurrent();
+    if (waits) {
         ROOM::GetPendingLogouts().Wait(kLogoutTime);
         // The same goes for disks: "mt" tells of the files that are closed meanwhile.
         m_main.RunAndWait([this] { StopAll(); });
         AV::AvRecords::WaitForFiles();
     }
-    // Also from "mt": the job that called the application may have more to do. What is asked for
-    // meanwhile comes behind both.
-    m_main.PostAhead([this] { StopAll(); });
-    m_main.PostAhead([this] { DoUnInitSDK(); });
-    m_inited = false;
-    return m_main.RunAndWait([] {});  // at once on "mt"
+    m_main.Post([this] { DoUnInitSDK(); });
+    m_main.End();
+    if (!waits) return true;
+    // First for the end, then for what came up during it, such as the report of a picture.
+    m_main.RunAndWait([] {});
+    return m_main.RunAndWait([] {});
 }
 
 void VumoTivoraImpl::StopAll() {
@@ -100,23 +100,24 @@ void VumoTivoraImpl::StopAll() {
     m_publisher.Forget();
     m_login.End();
     TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::ResetAllStates] done");
-    m_records.Close();
-    m_mix.Close();
+    m_plays.Close();
 }
 
 void VumoTivoraImpl::DoUnInitSDK() {
+    StopAll();
     ClearDelegates();
     AV::UninitSDK();
+    m_records.Forget();
+    m_mix.Forget();
     m_room.Release();
     m_chatRoom.End();
     m_joinLive.Forget();
     ROOM::UninitSDK();
-    m_main.EndReports();
 }
 
 void VumoTivoraImpl::LogoutRoom() {
     TV_LOG(ESYSLOG_NOTICE, "KEY_LOGIN [VumoTivoraImpl::LogoutRoom]");
-    m_main.Run([this] {
+    m_main.Post([this] {
         m_plays.StopAll();
         m_publisher.Forget();
         m_joinLive.Forget();
@@ -125,26 +126,25 @@ void VumoTivoraImpl::LogoutRoom() {
     });
 }
 
-// --- Notices of the AV layer for the room. They are posted, since a delegate cannot be cleared
-// while it runs, and the application may end the SDK when it hears of one. ---
+// --- Notices of the AV layer for the room, which come on any thread. ---
 
 void VumoTivoraImpl::SetDelegates() {
     PRIVATE::SetOnInitDoneDelegate([this](int error) {
         TV_LOG(ESYSLOG_NOTICE, "[OnInitConfigDone] errorCode %d", error);
-        m_main.Post([this, error] { m_login.OnInitConfigDone(error); });
+        AV::RunOnMainTask([this, error] { m_login.OnInitConfigDone(error); });
     });
     PRIVATE::SetOnDomainNameUpdatedDelegate(
         [this](std::string main, std::string backup, bool https) {
             TV_LOG(ESYSLOG_NOTICE, "[OnUpdateDomainName] mainDomain %s, backupDomain %s",
                    main.c_str(), backup.c_str());
-            m_main.Post([this, main, backup, https] {
+            AV::RunOnMainTask([this, main, backup, https] {
                 if (m_room) return ROOM::UpdateDomainName(main.c_str(), backup.c_str(), https);
                 TV_LOG(ESYSLOG_NOTICE, "[OnUpdateDomainName] already uninited");
             });
         });
     PRIVATE::SetOnCACertUpdatedDelegate([this](std::string certificate) {
         TV_LOG(ESYSLOG_NOTICE, "[OnUpdateCACert] cert size %zu", certificate.size());
-        m_main.Post([this, certificate] {
+        AV::RunOnMainTask([this, certificate] {
             if (m_room) return ROOM::UpdateRootCert(certificate.c_str());
             TV_LOG(ESYSLOG_NOTICE, "[OnUpdateCACert] already uninited");
         });

@@ -57,9 +57,8 @@ private:
 
     // Any thread.
     MainTask m_main;
-    CallbackCenter m_callbacks;
+    CallbackCenter m_callbacks{m_main};
     CurrentUser m_user;
-    std::atomic<bool> m_inited{false};  // from InitSDK() to UnInitSDK(), which only post the work
     std::atomic<int> m_businessType{0};
 
     RoomObject m_room;
@@ -74,9 +73,8 @@ private:
     Snapshots m_snapshots{m_main, m_callbacks, m_plays, m_mix};
     Publisher m_publisher{m_main, m_callbacks, m_room, m_login};
     MediaRelay m_media{m_callbacks, m_plays, m_snapshots};
-    RoomReports m_roomReports{m_main, m_callbacks, m_login, m_joinLive, m_publisher, m_snapshots};
-    AVReports m_avReports{m_main, m_callbacks, m_plays,     m_records,
-                          m_mix,  m_external,  m_publisher, m_media};
+    RoomReports m_roomReports{m_callbacks, m_login, m_joinLive, m_publisher, m_snapshots};
+    AVReports m_avReports{m_callbacks, m_plays, m_records, m_mix, m_external, m_publisher, m_media};
 };
 
 template <class Interface>

@@ -13,12 +13,6 @@ constexpr int kFailed = -1;
 
 }  // namespace
 
-template <class... Parameters, class... Arguments>
-void VideoTalk::Report(void (IChatRoomCallback::*method)(Parameters...), Arguments... arguments) {
-    m_callbacks.Slot<IChatRoomCallback>().Run(
-        [&](IChatRoomCallback& callback) { (callback.*method)(arguments...); });
-}
-
 // --- Own requests ---
 
 int VideoTalk::Request(const ROOM::VumoUser* members, unsigned count, const char* content) {
@@ -48,7 +42,7 @@ void VideoTalk::DoRequest(int seq, const std::vector<std::string>& members,
     TV_LOG(ESYSLOG_NOTICE, "[RequestVideoTalk] requestSeq %d", seq);
     if (!isTaken) {
         TV_LOG(ESYSLOG_ERROR, "[VumoChatRoom::RequestVideoTalk] send request error");
-        return Report(&IChatRoomCallback::OnSendRequestVideoTalk, kFailed, seq);
+        return m_callbacks.Tell(&IChatRoomCallback::OnSendRequestVideoTalk, kFailed, seq);
     }
     TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::RequestVideoTalk] seq %d, requestId %s", seq, id);
     m_sent.Add(seq, id, {members});
@@ -62,7 +56,7 @@ void VideoTalk::OnRequestSent(int error, const char* requestID) {
 }
 
 void VideoTalk::ReportSent(int error, int seq, bool wasReported) {
-    if (!wasReported) Report(&IChatRoomCallback::OnSendRequestVideoTalk, error, seq);
+    if (!wasReported) m_callbacks.Tell(&IChatRoomCallback::OnSendRequestVideoTalk, error, seq);
 }
 
 void VideoTalk::Cancel(int requestSeq) {
@@ -75,7 +69,8 @@ void VideoTalk::DoCancel(int requestSeq) {
     const bool isTaken = room && room->CancelVideoTalk(request->id.c_str(),
                                                        Pointers(request->details.members).data(),
                                                        unsigned(request->details.members.size()));
-    if (!isTaken) return Report(&IChatRoomCallback::OnSendCancelVideoTalk, kFailed, requestSeq);
+    if (!isTaken)
+        return m_callbacks.Tell(&IChatRoomCallback::OnSendCancelVideoTalk, kFailed, requestSeq);
     TV_LOG(ESYSLOG_NOTICE,
            "[VumoChatRoom::CancelVideoTalk] send cancel requestSeq %d, requestId %s", requestSeq,
            request->id.c_str());
@@ -88,7 +83,7 @@ void VideoTalk::OnCancelSent(int error, const char* requestID) {
     const bool wasReported = error != 0 || std::exchange(request->details.isReported, true);
     if (error == 0) m_sent.Erase(request);
     ReportSent(0, seq, wasReported);
-    Report(&IChatRoomCallback::OnSendCancelVideoTalk, error, seq);
+    m_callbacks.Tell(&IChatRoomCallback::OnSendCancelVideoTalk, error, seq);
 }
 
 // Each member answers once; the last answer ends the request.
@@ -109,7 +104,7 @@ void VideoTalk::OnAnswer(const char* requestID, const char* userID, const char* 
     const bool wasReported = std::exchange(request->details.isReported, true);
     if (members.empty()) m_sent.Erase(request);
     ReportSent(0, seq, wasReported);
-    Report(&IChatRoomCallback::OnRecvRespondVideoTalk, seq, userID, userName, isAccepted);
+    m_callbacks.Tell(&IChatRoomCallback::OnRecvRespondVideoTalk, seq, userID, userName, isAccepted);
 }
 
 // --- Requests of others ---
@@ -125,7 +120,7 @@ void VideoTalk::OnRequest(const char* requestID, const char* userID, const char*
     }
     const int seq = int(m_main.NextSeq());
     m_received.Add(seq, requestID, userID);
-    Report(&IChatRoomCallback::OnRecvRequestVideoTalk, seq, userID, userName, content);
+    m_callbacks.Tell(&IChatRoomCallback::OnRecvRequestVideoTalk, seq, userID, userName, content);
 }
 
 void VideoTalk::Respond(int respondSeq, bool accept) {
@@ -141,7 +136,7 @@ void VideoTalk::DoRespond(int respondSeq, bool accept) {
         TV_LOG(ESYSLOG_NOTICE, "[VumoChatRoom::RespondRequestVideoTalk] seq %d, requestId %s",
                respondSeq, request->id.c_str());
     else
-        Report(&IChatRoomCallback::OnSendRespondVideoTalk, kFailed, respondSeq);
+        m_callbacks.Tell(&IChatRoomCallback::OnSendRespondVideoTalk, kFailed, respondSeq);
 }
 
 // After a failure the request can be answered again.
@@ -150,7 +145,7 @@ void VideoTalk::OnAnswerSent(int error, const char* requestID) {
     if (!request) return;
     const int seq = request->seq;
     if (error == 0) m_received.Erase(request);
-    Report(&IChatRoomCallback::OnSendRespondVideoTalk, error, seq);
+    m_callbacks.Tell(&IChatRoomCallback::OnSendRespondVideoTalk, error, seq);
 }
 
 void VideoTalk::OnCancel(const char* requestID, const char* userID, const char* userName) {
@@ -162,7 +157,7 @@ void VideoTalk::OnCancel(const char* requestID, const char* userID, const char* 
     if (!request) return;
     const int seq = request->seq;
     m_received.Erase(request);
-    Report(&IChatRoomCallback::OnRecvCancelVideoTalk, seq, userID, userName);
+    m_callbacks.Tell(&IChatRoomCallback::OnRecvCancelVideoTalk, seq, userID, userName);
 }
 
 void VideoTalk::Forget() {

@@ -47,8 +47,6 @@ private:
     void DoRequest(int seq, const std::vector<std::string>& members, const std::string& content);
     void DoCancel(int requestSeq);
     void DoRespond(int respondSeq, bool accept);
-    template <class... Parameters, class... Arguments>
-    void Report(void (IChatRoomCallback::*method)(Parameters...), Arguments... arguments);
 
     MainTask& m_main;
     CallbackCenter& m_callbacks;

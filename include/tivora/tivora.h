@@ -41,9 +41,11 @@ using VUMO::ROOM::VumoUser;
 // the SDK is initialised.
 TIVORA_API bool InitSDK(unsigned int appID, unsigned char* sign, int signSize);
 TIVORA_API bool InitSDK(unsigned int appID);
-// Ends all records and waits. No callback comes afterwards, except from inside a callback: then the
-// rest ends behind it. Call LogoutRoom first: otherwise the service lists the user until it misses
-// him. Here such a logout gets up to 2 s to be sent; inside a callback there is no time for it.
+// Ends all records and waits. No callback comes afterwards, so that plays and records that are
+// asked for inside its last ones are refused with false. Inside a callback it returns at once, and
+// the rest ends behind it. Call LogoutRoom first: otherwise the service lists the user until it
+// misses him. Here such a logout gets up to 2 s to be sent; inside a callback there is no time for
+// it.
 TIVORA_API bool UnInitSDK();
 // For the next login. False, and the former user stays, for a user ID with a blank or of more than
 // 63 bytes, or a name of more than 255. True for an empty ID or name, but LoginRoom then makes up a

@@ -221,6 +221,84 @@ TEST_F(RecordRoom, AnUnInitInACallbackFollowsTheWorkThatCalled) {
     EXPECT_EQ(app.LinesOf("end mix").size(), 1u);
 }
 
+// Whatever was asked for before the SDK began, amid its end or amid a logout, the next session
+// records, and nothing is heard of the former one any more.
+TEST_F(RecordRoom, NoOrderOfCallsSpoilsTheNextSession) {
+    auto feed = media->Publish(clip, "s0", 1, {"-f", "flv", media->RtmpUrl("s1"), "-c", "copy"});
+    const auto flush = [] { VUMO::AV::RunOnMainTaskAndWait([] {}); };
+    int logins = 0;
+    const auto enter = [&](bool loginFirst = false) {
+        if (loginFirst) LoginRoom("room");
+        app.Init();
+        if (!loginFirst) LoginRoom("room");
+        EXPECT_TRUE(app.WaitFor("login 0 room", ++logins));
+    };
+    const std::string picture = app.dir.File("a.jpg");
+    const auto endWith = [&](const std::function<void()>& inside) {
+        enter();
+        Start("s1", Path("ends"));
+        EXPECT_TRUE(WaitForLength("s1", 200));
+        app.Inside("end", inside);
+        UnInitSDK();
+        flush();
+        app.Inside("end", nullptr);
+        enter();
+    };
+    const struct {
+        const char* name;
+        std::function<void()> course;
+    } cases[] = {
+        {"login-first", [&] { enter(true); }},
+        {"play-first",
+         [&] {
+             StartPlayingStream("s0", nullptr, nullptr);
+             flush();
+             enter();
+         }},
+        {"play-at-end", [&] { endWith([] { StartPlayingStream("s0", nullptr, nullptr); }); }},
+        {"snapshot-at-end", [&] { endWith([&] { TakeStreamSnapshot("s0", picture.c_str()); }); }},
+        {"record-at-end", [&] { endWith([&] { Start("s0", Path("never")); }); }},
+        {"snapshot-at-logout",
+         [&] {
+             enter();
+             for (int i = 1; i < kStreams; ++i)  // on every channel
+                 TakeStreamSnapshot(Stream(i).c_str(), picture.c_str());
+             app.Inside("snapshot", [&] { TakeStreamSnapshot("s0", picture.c_str()); });
+             LogoutRoom();
+             flush();
+             app.Inside("snapshot", nullptr);
+             LoginRoom("room");
+             EXPECT_TRUE(app.WaitFor("login 0 room", ++logins));
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        c.course();
+        Start("s0", Path(c.name));
+        EXPECT_TRUE(app.WaitFor("begin s0 " + Path(c.name), 1, 5s));
+        UnInitSDK();
+        const size_t ends = app.LinesOf("end").size();
+        flush();
+        EXPECT_EQ(app.LinesOf("end").size(), ends);
+    }
+    EXPECT_EQ(app.Count("end s0 " + Path("never") + " " + std::to_string(kErrorNotStarted)), 0);
+}
+
+// "No picture, so try again": the stream has come meanwhile.
+TEST_F(RecordRoom, ASnapshotMayBeRepeatedInItsOwnCallback) {
+    auto feed = media->Publish(clip, "late");
+    app.EnterRoom();
+    const std::string first = app.dir.File("1.jpg"), second = app.dir.File("2.jpg");
+    app.Inside("snapshot", [&] {
+        app.Inside("snapshot", nullptr);
+        app.service.live.SetStreams({{.alias = "late", .rtmpUrls = {media->RtmpUrl("late")}}});
+        EXPECT_TRUE(TakeStreamSnapshot("late", second.c_str()));
+    });
+    ASSERT_TRUE(TakeStreamSnapshot("late", first.c_str()));
+    EXPECT_TRUE(app.WaitFor("snapshot 2 late " + first));
+    EXPECT_TRUE(app.WaitFor("snapshot 0 late " + second));
+}
+
 // A record that began while another still writes would ruin both files.
 TEST_F(RecordRoom, AFileHasOneWriter) {
     auto feed = media->Publish(clip, "s0", 1, {"-f", "flv", media->RtmpUrl("s1"), "-c", "copy"});
