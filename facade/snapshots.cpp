@@ -59,7 +59,7 @@ bool Snapshots::DoTake(const std::string& streamID, const std::string& path) {
         m_requests.push_back({play->channel, play->request, streamID, path, Clock::now()});
         ++m_count;
     }
-    SetTimer(kSweepEveryMs, 0, false);
+    if (m_count == 1) SetTimer(kSweepEveryMs, 0, false);  // one that runs would begin anew
     if (AV::EnableStreamVideoDecode(play->channel, true)) return true;
     Remove(play->request);
     StopDecoding(*play);

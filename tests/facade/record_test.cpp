@@ -299,6 +299,23 @@ TEST_F(RecordRoom, ASnapshotMayBeRepeatedInItsOwnCallback) {
     EXPECT_TRUE(app.WaitFor("snapshot 0 late " + second));
 }
 
+TEST_F(RecordRoom, ASnapshotWithoutAPictureEndsInTimeBesideOthers) {
+    constexpr int kOthers = 9;
+    std::vector<std::string> outputs;
+    for (int i = 0; i < kOthers; ++i)
+        outputs.insert(outputs.end(), {"-f", "flv", media->RtmpUrl(Stream(i)), "-c", "copy"});
+    outputs.push_back("-vn");
+    auto feed = media->Publish(clip, "s9", 1, outputs);
+    app.EnterRoom();
+    const std::string never = app.dir.File("never.jpg");
+    const auto begin = std::chrono::steady_clock::now();
+    ASSERT_TRUE(TakeStreamSnapshot("s9", never.c_str()));
+    for (int i = 0; !app.WaitFor("snapshot 2 s9 " + never, 1, 50ms); ++i) {
+        TakeStreamSnapshot(Stream(i % kOthers).c_str(), app.dir.File("a.jpg").c_str());
+        ASSERT_LT(std::chrono::steady_clock::now() - begin, 8s);
+    }
+}
+
 // A record that began while another still writes would ruin both files.
 TEST_F(RecordRoom, AFileHasOneWriter) {
     auto feed = media->Publish(clip, "s0", 1, {"-f", "flv", media->RtmpUrl("s1"), "-c", "copy"});
