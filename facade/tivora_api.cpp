@@ -150,23 +150,15 @@ bool SetMediaSideCallback(IMediaSideCallback* callback) {
     return Impl().SetMediaSideCallback(callback);
 }
 
-void SetLiveEventCallback(AV::IVumoLiveEventCallback* callback) {
-    TV_LOG(ESYSLOG_NOTICE, "[SetLiveEventCallback] %p", static_cast<void*>(callback));
-    Impl();
-    AV::SetLiveEventCallback(callback);
-}
-
-bool SetAudioRecordCallback(AV::IVumoAudioRecordCallback* callback) {
-    TV_LOG(ESYSLOG_NOTICE, "[SetAudioRecordCallback] %p", static_cast<void*>(callback));
-    Impl();
-    return AV::SetAudioRecordCallback(callback);
-}
-
-void SetDeviceStateCallback(AV::IVumoDeviceStateCallback* callback) {
-    TV_LOG(ESYSLOG_NOTICE, "[SetDeviceStateCallback] %p", static_cast<void*>(callback));
-    Impl();
-    AV::SetDeviceStateCallback(callback);
-}
+#define AV_SETTER(result, function, interface)                                      \
+    result function(AV::interface* callback) {                                      \
+        TV_LOG(ESYSLOG_NOTICE, "[" #function "] %p", static_cast<void*>(callback)); \
+        return result(Impl().SetCallback(AV::function, callback));                  \
+    }
+AV_SETTER(void, SetLiveEventCallback, IVumoLiveEventCallback)
+AV_SETTER(bool, SetAudioRecordCallback, IVumoAudioRecordCallback)
+AV_SETTER(void, SetDeviceStateCallback, IVumoDeviceStateCallback)
+#undef AV_SETTER
 
 // --- Records ---
 

@@ -9,6 +9,8 @@
 #include <atomic>
 #include <string>
 
+#include "av/settings/av_callback_center.h"
+#include "av/settings/av_context.h"
 #include "facade/av_reports.h"
 #include "facade/chat_room.h"
 #include "facade/messages.h"
@@ -30,6 +32,9 @@ public:
     bool SetLogDirAndSize(const char* folder, unsigned long long size);
     template <class Interface>
     bool SetCallback(Interface* callback);
+    // One that the AV layer calls straight away.
+    template <class Interface, class Result>
+    bool SetCallback(Result (*set)(Interface*), Interface* callback);
     bool SetChatRoomCallback(IChatRoomCallback* callback);
     bool SetMediaSideCallback(IMediaSideCallback* callback);
 
@@ -89,6 +94,19 @@ bool VumoTivoraImpl::SetCallback(Interface* callback) {
     auto& slot = m_callbacks.Slot<Interface>();
     if (!m_main.RunAndWait([&] { slot.Set(callback, seq); })) return false;
     if (!m_main.IsCurrent()) slot.WaitForFormer();
+    return true;
+}
+
+// In the order of the calls, as InitSDK() sets the library's own.
+template <class Interface, class Result>
+bool VumoTivoraImpl::SetCallback(Result (*set)(Interface*), Interface* callback) {
+    const auto job = [set, callback] { set(callback); };
+    if (callback && m_main.IsCurrent())
+        m_main.Post(job);
+    else if (m_main.RunAndWait(job))
+        AV::GetCallbackCenter().WaitForFormer();
+    else
+        job();  // a media thread, which can't wait
     return true;
 }
 

@@ -58,6 +58,15 @@ void CallbackCenter::SetCallbackInner(IVumoDeviceStateCallback* callback, uint32
     SetInterface(m_deviceState, callback, seq);
 }
 
+void CallbackCenter::WaitForFormer() {
+    m_live.WaitForFormer();
+    m_live2.WaitForFormer();
+    m_audioRecord.WaitForFormer();
+    m_videoRender.WaitForFormer();
+    m_liveEvent.WaitForFormer();
+    m_deviceState.WaitForFormer();
+}
+
 template <typename T>
 void CallbackCenter::SetDelegate(Delegate<T>& slot, T delegate, uint32_t seq) {
     std::lock_guard lock(slot.mutex);

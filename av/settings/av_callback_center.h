@@ -35,6 +35,9 @@ public:
     void SetCallbackInner(IVumoVideoRenderCallback* callback, uint32_t seq);
     void SetCallbackInner(IVumoLiveEventCallback* callback, uint32_t seq);
     void SetCallbackInner(IVumoDeviceStateCallback* callback, uint32_t seq);
+    // Until no interface is called any more that another one has replaced; at once inside a
+    // callback.
+    void WaitForFormer();
     void SetInitDoneDelegate(InitDoneDelegate delegate, uint32_t seq);
     void SetDomainNameDelegate(DomainNameDelegate delegate, uint32_t seq);
     void SetCACertDelegate(CACertDelegate delegate, uint32_t seq);

@@ -17,7 +17,7 @@ namespace VUMO::AV {
 // The layer itself. Made by itself when the first thing is set up or InitSDK() is called; programs
 // that use the TIVORA facade leave its end to it too. Destroying ends a running SDK and waits for
 // the library's threads, except from inside a callback: then it returns, and the rest ends behind
-// it.
+// it. No other thread may be in a function of this header meanwhile.
 TIVORA_API void CreateAVApiImpl();
 TIVORA_API void DestroyAVApiImpl();
 

@@ -138,6 +138,49 @@ TEST(Login, WrongCallsAreRefusedAndDoNoHarm) {
     EXPECT_FALSE(TakeStreamSnapshot("s", "s.jpg")) << "no folder";
 }
 
+// The AV layer calls these straight away, on any thread. The former one may be destroyed.
+TEST(Login, ReplacedCallbacksOfTheAvLayerAreCalledNoMore) {
+    struct Counter : VUMO::AV::IVumoAudioRecordCallback, VUMO::AV::IVumoLiveEventCallback {
+        void OnChannelAudioData(int, const AVE::ChannelAudioFrame*) override { Count(); }
+        void OnOrbexEvent(int, VUMO::AV::EventInfo*) override { Count(); }
+        void Count() {
+            std::this_thread::sleep_for(1ms);
+            ++calls;
+        }
+        std::atomic<int> calls{0};
+    };
+    test::Application app;
+    app.Init();
+    std::atomic<bool> isEnding{false};
+    const auto repeat = [&](auto call) {
+        return std::thread([&, call] {
+            while (!isEnding) call(VUMO::AV::GetCallbackCenter());
+        });
+    };
+    std::thread sound = repeat([](auto& center) { center.OnChannelAudioData(0, nullptr); });
+    std::thread events = repeat([](auto& center) { center.OnOrbexEvent(0, nullptr); });
+    Counter counters[2];
+    SetAudioRecordCallback(&counters[1]);
+    VUMO::AV::GetCallbackCenter().OnChannelAudioData(0, nullptr);
+    EXPECT_GT(counters[1].calls, 0) << "also right behind InitSDK, which sets the library's own";
+    int late = 0;
+    for (int i = 0; i < 100; ++i) {
+        SetAudioRecordCallback(&counters[i % 2]);
+        SetLiveEventCallback(&counters[i % 2]);
+        Counter& former = counters[1 - i % 2];
+        const int calls = former.calls;
+        std::this_thread::sleep_for(2ms);
+        late += former.calls != calls;
+    }
+    SetAudioRecordCallback(nullptr);
+    SetLiveEventCallback(nullptr);
+    isEnding = true;
+    sound.join();
+    events.join();
+    EXPECT_EQ(late, 0);
+    EXPECT_GT(counters[0].calls, 0);
+}
+
 // A user who stays in the list looks present to the others until the service gives him up.
 TEST(Login, ALogoutIsSentBeforeTheSdkEnds) {
     test::Application app;
