@@ -132,6 +132,7 @@ unsigned CVUMOTaskBase::PushTask(tagCallTask task) {
 
 void CVUMOTaskBase::PushNextTask(tagCallTask task) {
     m_queue.PushNext(std::move(task));
+    StartMissing();
 }
 
 unsigned CVUMOTaskBase::PushDelayTask(tagCallTask task, int64_t delayMs, bool repeat) {
