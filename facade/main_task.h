@@ -30,20 +30,11 @@ public:
     // Before all that was posted, in the order of the calls: for what the application hears.
     void PostNotice(Job notice);
 
-    // From InitSDK() to UnInitSDK(), which only post the work. False: it is so already.
-    bool Begin() { return !m_isBegun.exchange(true); }
-    void End() { m_isBegun = false; }
-    bool IsBegun() const { return m_isBegun; }
-    // A callback asks for something after the end. It couldn't be told of the outcome any more.
-    // `function` is for the log.
-    bool IsTooLate(const char* function) const;
-
     // One sequence for everything that the application gets a number for; from 1.
     uint32_t NextSeq() { return m_nextSeq++; }
 
 private:
     CVUMOTaskBase* const m_task;
-    std::atomic<bool> m_isBegun{false};
     std::atomic<uint32_t> m_nextSeq{1};
 };
 

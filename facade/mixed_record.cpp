@@ -118,7 +118,7 @@ bool MixedRecord::Start(const VumoMixStreamRecordConfig* config) {
                config->width, config->height);
         return false;
     }
-    if (m_main.IsTooLate("StartRecordMixStream")) return false;
+    if (m_plays.IsTooLate("StartRecordMixStream")) return false;
     TV_LOG(ESYSLOG_NOTICE, "KEY_RECORD [VumoTivoraImpl::StartRecordMixStream] nInputStreamCount:%d",
            config->inputCount);
     const VumoTimecodeConfig timecode = config->timecode ? *config->timecode : VumoTimecodeConfig();

@@ -13,12 +13,18 @@ Plays::Plays(MainTask& main, CallbackCenter& callbacks)
       m_table(AV::GetMaxPlayChannelCount()),
       m_views(main.GetTask(), [&main] { return main.NextSeq(); }) {}
 
+bool Plays::IsTooLate(const char* function) const {
+    if (!m_main.IsCurrent() || m_isOpen) return false;
+    TV_LOG(ESYSLOG_ERROR, "[%s] refused in a callback: call InitSDK first", function);
+    return true;
+}
+
 bool Plays::Start(const char* streamID, void* view, VumoStreamExtraPlayInfo* extra) {
     if (!streamID) {
         TV_LOG(ESYSLOG_ERROR, "KEY_PLAY [VumoTivoraImpl::StartPlayingStreamInner] empty streamID");
         return false;
     }
-    if (m_main.IsTooLate("StartPlayingStream")) return false;
+    if (IsTooLate("StartPlayingStream")) return false;
     VumoStreamExtraPlayInfo taken;
     if (extra) std::swap(taken, *extra);
     m_main.Post([this, streamID = std::string(streamID), view, taken = std::move(taken)] {

@@ -50,6 +50,9 @@ public:
     void Open() { m_isOpen = true; }
     void Close() { m_isOpen = false; }
     bool IsOpen() const { return m_isOpen; }
+    // A callback asks for something after the end, and couldn't be told of the outcome any more.
+    // Any thread. `function` is for the log.
+    bool IsTooLate(const char* function) const;
 
     void StopAll();
     PlayState* Find(const std::string& streamID) { return m_table.Find(streamID); }

@@ -33,7 +33,7 @@ bool Records::Start(const char* streamID, const char* path, int type, int fragme
                ShownStream(streamID).c_str(), Shown(path));
         return false;
     }
-    if (m_main.IsTooLate("StartRecordSingleStream")) return false;
+    if (m_plays.IsTooLate("StartRecordSingleStream")) return false;
     m_main.Post([this, request = Request{streamID, path, type, fragmentSeconds,
                                          config ? *config : VumoRecordSingleStreamConfig()}] {
         DoStart(request);

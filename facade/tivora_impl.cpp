@@ -31,12 +31,12 @@ VumoTivoraImpl::VumoTivoraImpl() : m_main((AV::CreateAVApiImpl(), PRIVATE::GetMa
 
 bool VumoTivoraImpl::InitSDK(unsigned appID, const unsigned char* sign, int signSize) {
     TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::InitSDKInner] appid: %u", appID);
-    if (appID == 0 && !m_main.IsBegun()) {
+    if (appID == 0 && !m_inited) {
         TV_LOG(ESYSLOG_ERROR,
                "[VumoTivoraImpl::InitSDK] INIT ORBEX FAILED. The application ID is 0");
         return true;
     }
-    if (!m_main.Begin()) {
+    if (m_inited.exchange(true)) {
         TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::InitSDKInner] is already inited!");
         return true;
     }
@@ -62,7 +62,7 @@ void VumoTivoraImpl::DoInitSDK(unsigned appID, const std::string& sign) {
     if (!AV::InitSDK(appID, bytes, size)) {
         TV_LOG(ESYSLOG_ERROR, "[VumoTivoraImpl::InitSDK] INIT ORBEX FAILED.");
         ClearDelegates();
-        m_main.End();  // the right call may follow
+        m_inited = false;  // the right call may follow
         return;
     }
     ROOM::SetRoomScene(businessType == ROOM::kSceneRtv ? ROOM::kSceneRtv : ROOM::kSceneDefault);
@@ -88,7 +88,7 @@ bool VumoTivoraImpl::UnInitSDK() {
         AV::AvRecords::WaitForFiles();
     }
     m_main.Post([this] { DoUnInitSDK(); });
-    m_main.End();
+    m_inited = false;
     if (!waits) return true;
     // First for the end, then for what came up during it, such as the report of a picture.
     m_main.RunAndWait([] {});

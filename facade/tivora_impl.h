@@ -64,6 +64,7 @@ private:
     MainTask m_main;
     CallbackCenter m_callbacks{m_main};
     CurrentUser m_user;
+    std::atomic<bool> m_inited{false};  // from InitSDK() to UnInitSDK(), which only post the work
     std::atomic<int> m_businessType{0};
 
     RoomObject m_room;
