@@ -98,10 +98,15 @@ bool VumoTivoraImpl::SetCallback(Interface* callback) {
     return true;
 }
 
-// In the order of the calls, as InitSDK() sets the library's own.
+// In the order of the calls, as InitSDK() sets the library's own. A callback may take back at once
+// what it has set before, which then must not follow.
 template <class Interface, class Result>
 bool VumoTivoraImpl::SetCallback(Result (*set)(Interface*), Interface* callback) {
-    const auto job = [set, callback] { set(callback); };
+    static std::atomic<uint32_t> newest;
+    const uint32_t seq = newest = m_main.NextSeq();
+    const auto job = [set, callback, seq] {
+        if (seq == newest) set(callback);
+    };
     if (callback && m_main.IsCurrent())
         m_main.Post(job);
     else if (m_main.RunAndWait(job))

@@ -2,6 +2,7 @@
 
 #include "av/settings/av_callback_center.h"
 #include "av/settings/av_context.h"
+#include "av/settings/task_runner.h"
 #include "facade/application.h"
 
 using namespace VUMO::TIVORA;
@@ -163,6 +164,14 @@ TEST(Login, ReplacedCallbacksOfTheAvLayerAreCalledNoMore) {
     SetAudioRecordCallback(&counters[1]);
     VUMO::AV::GetCallbackCenter().OnChannelAudioData(0, nullptr);
     EXPECT_GT(counters[1].calls, 0) << "also right behind InitSDK, which sets the library's own";
+    VUMO::AV::RunOnMainTaskAndWait([&] {  // as a callback does
+        SetAudioRecordCallback(&counters[0]);
+        SetAudioRecordCallback(nullptr);
+    });
+    VUMO::AV::RunOnMainTaskAndWait([] {});
+    counters[0].calls = 0;
+    VUMO::AV::GetCallbackCenter().OnChannelAudioData(0, nullptr);
+    EXPECT_EQ(counters[0].calls, 0) << "set and taken back inside one callback";
     int late = 0;
     for (int i = 0; i < 100; ++i) {
         SetAudioRecordCallback(&counters[i % 2]);
