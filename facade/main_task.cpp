@@ -1,5 +1,8 @@
 #include "facade/main_task.h"
 
+#include <memory>
+#include <utility>
+
 #include "av/settings/task_runner.h"
 #include "base/task_base.h"
 
@@ -14,6 +17,12 @@ bool MainTask::IsCurrent() const {
 }
 
 void MainTask::Post(Job job) {
+    if (IsCurrent() && m_asked) {
+        job = [shared = std::make_shared<Job>(std::move(job))] {
+            if (const Job once = std::exchange(*shared, nullptr)) once();
+        };
+        m_asked->push_back(job);
+    }
     AV::PostToMainTask(std::move(job));
 }
 
@@ -21,9 +30,26 @@ bool MainTask::RunAndWait(Job job) {
     return AV::RunOnMainTaskAndWait(std::move(job));
 }
 
+void MainTask::RunAsked() {
+    if (!IsCurrent() || !m_asked) return;
+    const std::vector<Job> asked = *std::exchange(m_asked, std::nullopt);
+    m_runsAhead = true;
+    for (const Job& job : asked) job();
+    m_runsAhead = false;
+    m_asked.emplace();
+}
+
 void MainTask::PostNotice(Job notice) {
-    m_task->PushNextTask({nullptr, [notice = std::move(notice)] {
-                              notice();
+    Job tell = [this, notice = std::move(notice)] {
+        m_asked.emplace();
+        notice();
+        m_asked.reset();
+    };
+    // Those of jobs that ran ahead wait in their place: a callback that tries again each time would
+    // keep all others waiting.
+    if (IsCurrent() && m_runsAhead) return AV::PostToMainTask(std::move(tell));
+    m_task->PushNextTask({nullptr, [tell = std::move(tell)] {
+                              tell();
                               return 0u;
                           }});
 }

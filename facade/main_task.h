@@ -8,6 +8,8 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <optional>
+#include <vector>
 
 class CVUMOTaskBase;
 
@@ -27,6 +29,9 @@ public:
     void Post(Job job);
     // False, and nothing ran, when the caller's thread may not wait. On "mt" at once.
     bool RunAndWait(Job job);
+    // Inside a callback: does at once what that one has asked for so far, for calls whose
+    // answer depends on it.
+    void RunAsked();
     // Before all that was posted, in the order of the calls: for what the application hears.
     void PostNotice(Job notice);
 
@@ -36,6 +41,10 @@ public:
 private:
     CVUMOTaskBase* const m_task;
     std::atomic<uint32_t> m_nextSeq{1};
+
+    // On "mt".
+    std::optional<std::vector<Job>> m_asked;  // by the callback that runs
+    bool m_runsAhead = false;                 // in RunAsked()
 };
 
 }  // namespace VUMO::TIVORA

@@ -241,6 +241,7 @@ void Records::OnExternalEnd(int index, const char* path, int reason) {
 
 bool Records::GetStatus(const char* streamID, VumoRecordStatus& status) {
     bool isFound = false;
+    m_main.RunAsked();
     m_main.RunAndWait([&] { isFound = DoGetStatus(streamID, status); });
     return isFound;
 }

@@ -34,6 +34,7 @@ bool Snapshots::Take(const char* streamID, const char* path) {
         return false;
     }
     bool isTaken = false;
+    m_main.RunAsked();
     m_main.RunAndWait([&] { isTaken = DoTake(streamID, path); });
     return isTaken;
 }

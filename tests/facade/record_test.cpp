@@ -299,6 +299,36 @@ TEST_F(RecordRoom, ASnapshotMayBeRepeatedInItsOwnCallback) {
     EXPECT_TRUE(app.WaitFor("snapshot 0 late " + second));
 }
 
+// "Close this file and take a last picture": the snapshot plays the stream anew.
+TEST_F(RecordRoom, ASnapshotInACallbackFollowsWhatWasAskedThereBefore) {
+    auto feed = media->Publish(clip, "s0");
+    app.EnterRoom();
+    const std::string picture = app.dir.File("last.jpg");
+    app.Inside("begin", [&] {
+        VumoRecordStatus status;
+        StopRecordSingleStream("s0");
+        EXPECT_FALSE(GetRecordStatus("s0", status));
+        EXPECT_TRUE(TakeStreamSnapshot("s0", picture.c_str()));
+    });
+    ASSERT_TRUE(Start("s0", Path("short")));
+    EXPECT_TRUE(app.WaitFor("snapshot 0 s0 " + picture));
+    EXPECT_EQ(app.LinesOf("end").size(), 1u);
+}
+
+// A callback that tries again each time must not keep the others from their turn.
+TEST_F(RecordRoom, ARefusedRecordThatIsRepeatedInItsCallbackLeavesTimeForOthers) {
+    app.EnterRoom();
+    app.Inside("end", [] {
+        VumoRecordStatus status;
+        StartRecordSingleStream("s0", "no-folder.flv", kMuxerBoth, 0, nullptr);
+        GetRecordStatus("s0", status);
+    });
+    ASSERT_TRUE(Start("s0", "no-folder.flv"));
+    ASSERT_TRUE(app.WaitFor("end s0 no-folder.flv " + std::to_string(kRecordNoFolder), 10));
+    auto other = std::async(std::launch::async, [] { UnInitSDK(); });
+    ASSERT_EQ(other.wait_for(10s), std::future_status::ready);
+}
+
 TEST_F(RecordRoom, ASnapshotWithoutAPictureEndsInTimeBesideOthers) {
     constexpr int kOthers = 9;
     std::vector<std::string> outputs;
