@@ -295,7 +295,14 @@ bool CContainer::WriteVideo(Ref<CRefDataBuffer> frame, int64_t time, int64_t pre
         // on.
         const bool tellsBegin = m_type == MuxType::Mp4 ? m_fragmentSeconds > 0
                                                        : m_audio.stream || m_type == MuxType::Hls;
-        const int64_t early = tellsBegin ? 0 : dts;
+        // That is where the sound in front of it began. A lone picture of before that would make
+        // libavformat abort the process.
+        const int64_t begin =
+            m_audio.packets == 0
+                ? 0
+                : av_rescale_q_rnd(ToTicks(m_audio, m_firstTime), m_audio.stream->time_base,
+                                   m_video.stream->time_base, AV_ROUND_DOWN);
+        const int64_t early = tellsBegin ? 0 : dts - begin;
         return WritePacket(m_video, frame->Payload(), dts - early, pts - early, 0, key);
     }
     std::vector<uint8_t> newConfig = std::exchange(m_video.newConfig, {});

@@ -391,6 +391,21 @@ TEST(MuxerFault, AStreamCannotFillTheDiskWithFiles) {
     EXPECT_EQ(record.Files().size(), size_t{CRecord::kFileChangesAtOnce + 1});
 }
 
+// As of a camera that goes off at once, in a mix, whose sound comes first.
+TEST(MuxerFault, OnePictureOlderThanAllSoundIsARecord) {
+    const TempDir dir;
+    Clip sound = EncodeClip().Only(false), picture = EncodeClip().Only(true);
+    sound.frames.resize(10);
+    picture.frames.resize(1);
+    TestRecord record;
+    record.Record(sound.MovedBy(kSecond / 50), MuxType::Mp4, dir.File("a.mp4"));
+    record.Announce(picture);
+    record.Push(picture);
+    record.muxer.Stop();
+    EXPECT_EQ(record.Events().back(), kRecordEndedWell);
+    EXPECT_EQ(CountFrames(dir.File("a.mp4"), "v"), 1);
+}
+
 TEST(MuxerFault, RefusalsEndWithTheirReason) {
     TestRecord record;
     record.muxer.Start({.path = "/nowhere/a.flv"});
