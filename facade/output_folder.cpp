@@ -6,6 +6,7 @@
 
 #include "base/file.h"
 #include "engine/framework/retired_threads.h"
+#include "engine/record/path_turn.h"
 #include "facade/log.h"
 
 namespace VUMO::TIVORA {
@@ -19,7 +20,9 @@ bool Create(const std::string& folder) {
     const auto isMade = std::make_shared<std::promise<bool>>();
     const auto thread = std::make_shared<AVE::CQueueThread>();
     thread->Start("folder");
-    const bool isPosted = thread->Post([isMade, folder] {
+    // Files in it are opened behind this.
+    const auto turn = std::make_shared<AVE::CPathTurn>(folder);
+    const bool isPosted = thread->Post([isMade, folder, turn] {
         isMade->set_value(vumofolder_ensure(folder.c_str()));
         return 0;
     });

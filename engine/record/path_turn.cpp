@@ -39,9 +39,12 @@ void CPathTurn::Wait() const {
     std::unique_lock lock(All().mutex);
     const auto& paths = All().paths;
     const auto mine = paths.find(m_number);
+    const std::string& path = mine->second;
+    const std::string folder = path.substr(0, path.rfind('/') + 1);
     All().changed.wait(lock, [&] {
-        return std::none_of(paths.begin(), mine,
-                            [&](const auto& other) { return other.second == mine->second; });
+        return std::none_of(paths.begin(), mine, [&](const auto& other) {
+            return other.second == path || other.second == folder;
+        });
     });
 }
 

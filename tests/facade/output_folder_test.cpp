@@ -2,34 +2,42 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
-#include <sys/mount.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
-#include <chrono>
 #include <future>
 
 #include "engine/framework/retired_threads.h"
+#include "engine/record/path_turn.h"
 #include "support/media_server.h"
+
+using namespace std::chrono_literals;
+
+static std::promise<void> networkDisk;
+
+// In place of the C library's: folders of this name lie on a network disk that is away.
+extern "C" int mkdir(const char* path, mode_t mode) noexcept {
+    if (std::string_view(path).ends_with("/away/")) networkDisk.get_future().wait();
+    return mkdirat(AT_FDCWD, path, mode);
+}
 
 namespace VUMO::TIVORA {
 namespace {
 
-// A file system whose server never answers, as a network disk that is away.
-TEST(OutputFolder, ADiskThatHangsHoldsUpNobodyForLong) {
+TEST(OutputFolder, ADiskThatHangsHoldsUpOnlyWhoeverWritesTheFile) {
     const test::TempDir dir;
-    const int server = open("/dev/fuse", O_RDWR | O_CLOEXEC);
-    const std::string options =
-        "fd=" + std::to_string(server) + ",rootmode=40000,user_id=0,group_id=0";
-    if (mount("away", dir.Path().c_str(), "fuse", 0, options.c_str()) != 0) {
-        close(server);
-        GTEST_SKIP() << "needs the right to mount";
-    }
-    auto created = std::async(std::launch::async, CreateFolderOf, dir.File("new/a.flv"));
-    EXPECT_EQ(created.wait_for(std::chrono::seconds(10)), std::future_status::ready);
-    close(server);  // from now on it is known to be gone
-    EXPECT_TRUE(created.get());
+    const std::string path = dir.File("away/a.flv");
+    auto asked = std::async(std::launch::async, CreateFolderOf, path);
+    EXPECT_EQ(asked.wait_for(10s), std::future_status::ready);
+    auto written = std::async(std::launch::async, [&] {
+        AVE::CPathTurn(path).Wait();
+        return access(dir.File("away").c_str(), W_OK) == 0;
+    });
+    EXPECT_EQ(written.wait_for(100ms), std::future_status::timeout);
+    networkDisk.set_value();
+    EXPECT_TRUE(asked.get());
+    EXPECT_TRUE(written.get());
     AVE::JoinRetiredThreads();
-    umount2(dir.Path().c_str(), MNT_DETACH);
 }
 
 }  // namespace
