@@ -29,8 +29,11 @@ void RetireThread(std::shared_ptr<CQueueThread> thread) {
 
 void JoinIdleThreads() {
     std::lock_guard lock(g_mutex);
-    std::erase_if(All(),
-                  [](const auto& thread) { return thread->IsIdle() && thread->Stop() == 0; });
+    std::erase_if(All(), [](const auto& thread) {
+        if (!thread->IsIdle()) return false;
+        thread->Stop();
+        return true;
+    });
 }
 
 void JoinRetiredThreads() {

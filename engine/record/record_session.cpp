@@ -43,6 +43,7 @@ bool CRecordSession::Start(int silencePeriodMs) {
         return 0;
     });
     if (!isStarted) {
+        m_former.reset();
         m_turn.reset();
         SetTold();
     }
