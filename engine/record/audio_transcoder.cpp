@@ -1,9 +1,7 @@
 #include "engine/record/audio_transcoder.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <numeric>
-#include <utility>
 
 #include "engine/framework/log.h"
 
@@ -12,7 +10,6 @@ namespace {
 
 constexpr int kBitrate = 80000;
 constexpr int kMaxWaiting = 1024;
-constexpr int64_t kGap = 500 * kMs;  // more than publishers stamp at once
 
 }  // namespace
 
@@ -33,12 +30,6 @@ void CAudioTranscoder::Close() {
 }
 
 int CAudioTranscoder::Transcode(const MediaFrame& frame) {
-    // What is held back belongs before a gap, not beside the sound behind it.
-    const int64_t step = frame.dts - std::exchange(m_lastDts, frame.dts);
-    if (m_encoder && std::abs(step) > kGap && m_gaps.Take(ArrivalMs(frame))) {
-        m_encoder->Finish();
-        m_waiting.clear();
-    }
     if (!PrepareDecoder(frame.format)) return -1;
     m_decoded.resize(CAudioDecoder::kMaxFrameBytes / sizeof(int16_t));
     int bytes = CAudioDecoder::kMaxFrameBytes;

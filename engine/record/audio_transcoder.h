@@ -7,7 +7,6 @@
 #include "engine/audio/pcm_utils.h"
 #include "engine/codec/audio/audio_decoder.h"
 #include "engine/codec/audio/audio_encoder.h"
-#include "engine/framework/timed_limit.h"
 
 namespace AVE {
 
@@ -47,10 +46,6 @@ private:
     // The 1st, 101st, 201st ... failure: a stream may fail with every frame for months.
     bool ShouldLogFailure() { return m_failures++ % 100 == 0; }
 
-    int64_t m_lastDts = 0;
-    // Those that the encoder is emptied for: that costs as much as five frames, and a stream may
-    // jump with each.
-    CTimedLimit m_gaps{20, std::chrono::seconds(4)};
     int m_target = kCodecAac;
     uint32_t m_failures = 0;
     std::unique_ptr<CAudioDecoder> m_decoder;

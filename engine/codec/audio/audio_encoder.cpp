@@ -125,7 +125,8 @@ void CAudioEncoder::Finish() {
         m_input.assign(frameSize, 0);
         dts += Duration(m_frameSamples);
     }
-    ResetInput();
+    m_input.clear();
+    m_inCodec.clear();
 }
 
 bool CAudioEncoder::EncodeOne(const MediaFrame& input, const int16_t* pcm,

@@ -35,6 +35,7 @@ public:
     // leave as frames without payload.
     void Encode(const MediaFrame& input, bool discontinuous);
     // Sends what the codec still holds of the input, the last frame filled up with silence.
+    // The encoder needs an Init before it encodes again.
     void Finish();
     // 0 sends the format again; other codes do nothing.
     void HandleCommand(int code);
