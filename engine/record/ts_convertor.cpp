@@ -1,6 +1,8 @@
 #include "engine/record/ts_convertor.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <limits>
 #include <optional>
 #include <utility>
 
@@ -26,12 +28,6 @@ using LL = long long;
 // What an encoder held back came before the other medium's newest frames.
 int64_t Since(int64_t fromMs, int64_t toMs) {
     return std::max<int64_t>(toMs - fromMs, 0) * kMs;
-}
-
-// How far a time is from what the clock lets expect behind the medium's last one.
-int64_t Deviation(int64_t converted, int64_t wallMs, int64_t last, int64_t lastWallMs) {
-    const int64_t latest = last + Since(lastWallMs, wallMs);
-    return std::max({last - converted, converted - latest, int64_t{0}});
 }
 
 // A hundredth more has passed, for clocks that differ a little for months.
@@ -149,20 +145,16 @@ int64_t CTsConvertor::Follow(int64_t timeStamp, int64_t wallMs, const Track& tra
         return InLine(converted, wallMs, track, kMaxStepBack) ||
                (converted >= track.out && InLine(converted, wallMs, m_lastPassed, kMaxStepBack));
     };
-    const auto deviation = [&](int64_t converted) {
-        const int64_t own = Deviation(converted, wallMs, track.last, track.lastWallMs);
-        if (converted < track.out) return own;
-        return std::min(own,
-                        Deviation(converted, wallMs, m_lastPassed.last, m_lastPassed.lastWallMs));
-    };
-    // The other medium may already have brought a jump, or a single stray frame is over. Lines that
-    // were left have to fit clearly better than the newest: a pause makes room for them too.
+    // The other medium may already have brought a jump: then this one follows. Or a single stray
+    // frame is over. Lines that were left have to fit closely, and clearly better than the newest.
     std::optional<int64_t> best;
     int64_t least = 0;
     for (const int64_t offset : {m_offset, track.offset, m_offsetBeforeJump}) {
         if (!fits(timeStamp + offset)) continue;
-        const int64_t misfit = deviation(timeStamp + offset);
-        if (offset != track.offset && misfit >= kMaxMisfit) continue;
+        const bool wasLeft = offset != m_offset && offset != track.offset;
+        const int64_t misfit = Misfit(timeStamp + offset, wallMs, track, !wasLeft);
+        const bool follows = offset == m_offset && track.offset == m_offsetBeforeJump;
+        if (offset != track.offset && !follows && misfit >= kMaxMisfit) continue;
         if (best && misfit + kUsualStep >= least) continue;
         best = offset;
         least = misfit;
@@ -176,6 +168,20 @@ int64_t CTsConvertor::Follow(int64_t timeStamp, int64_t wallMs, const Track& tra
     if (*best != track.offset && *best == m_offsetBeforeJump)
         std::swap(m_offset, m_offsetBeforeJump);
     return *best;
+}
+
+// How far a time is from what the clock lets expect beside the last frame of either medium. A line
+// that goes on may also do so where it was: behind a stall, but not before that frame came.
+int64_t CTsConvertor::Misfit(int64_t converted, int64_t wallMs, const Track& track,
+                             bool goesOn) const {
+    int64_t least = std::numeric_limits<int64_t>::max();
+    for (const Track* medium : {&track, &m_lastPassed}) {
+        const int64_t step = converted - medium->last;
+        const int64_t elapsed = (wallMs - medium->lastWallMs) * kMs;
+        least = std::min(least, std::abs(step - elapsed));
+        if (goesOn && elapsed >= 0) least = std::min(least, std::abs(step));
+    }
+    return least;
 }
 
 int64_t CTsConvertor::Jump(int64_t timeStamp, int64_t wallMs, const Track& last) {

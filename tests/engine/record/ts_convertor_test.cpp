@@ -228,6 +228,20 @@ TEST(TsConvertor, SoundThatWasHeldBackFindsItsPictures) {
     EXPECT_EQ(line.Put(line.audio, 0, 10600), 10600);
 }
 
+// It begins anew while a buffer still holds its last pictures, and the sound is well ahead.
+TEST(TsConvertor, PicturesThatWereHeldBackStayBesideTheirSound) {
+    Line line;
+    const auto put = [&line](auto medium, int64_t from, int64_t to, int64_t beginMs) {
+        for (int64_t ms = from; ms < to; ms += 20)
+            ASSERT_EQ(line.Put(medium, ms, beginMs + ms), beginMs + ms);
+    };
+    put(line.video, 0, 6000, 0);
+    put(line.audio, 0, 10000, 0);
+    put(line.audio, 0, 6000, 18000);
+    put(line.video, 6000, 10000, 0);
+    put(line.video, 0, 6000, 18000);
+}
+
 // Pictures stop for a while, some of them behind a stall of the connection, in a stream whose times
 // jump before, during or after that. They come back beside the sound.
 TEST(TsConvertor, MediaStayTogetherAcrossAPauseOfOne) {
@@ -249,6 +263,28 @@ TEST(TsConvertor, MediaStayTogetherAcrossAPauseOfOne) {
             ASSERT_NEAR(double(line.Put(line.video, time + jitter, wall)), double(sound), 60)
                 << c.what << ", at " << ms;
         }
+    }
+}
+
+// Pictures step back alone, and then the whole stream does.
+TEST(TsConvertor, MediaWithClocksOfTheirOwnStayTogether) {
+    Line line;
+    for (int64_t ms = 0; ms < 30000; ms += 40) {
+        const int64_t time = 100000 + ms - (ms < 20000 ? 0 : 50000);
+        const int64_t picture = line.Put(line.video, time - (ms < 10000 ? 0 : 4000), ms);
+        ASSERT_NEAR(double(line.Put(line.audio, time, ms)), double(picture), 60) << ms;
+    }
+}
+
+// The camera is off for as long as the stream stepped back before. Then its pictures come later.
+TEST(TsConvertor, APauseTakesNoJumpBack) {
+    Line line;
+    for (int64_t ms = 0; ms < 30000; ms += 40) {
+        const int64_t time = 100000 + ms - (ms < 5000 ? 0 : 14000);
+        const int64_t sound = line.Put(line.audio, time, ms);
+        const int64_t late = ms < 20000 ? 0 : 200;
+        if (ms >= 10000 && ms - late < 24000) continue;
+        ASSERT_NEAR(double(line.Put(line.video, time - late, ms)), double(sound - late), 60) << ms;
     }
 }
 
