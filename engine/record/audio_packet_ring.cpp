@@ -59,7 +59,8 @@ CAudioPacketRing::PushResult CAudioPacketRing::Push(const MediaFrame& packet) {
         return Store(packet, distance);
     }
 
-    if (++m_aheadInRow < kAheadInRowToResync) return PushResult::TooFar;
+    // What follows the newest packet belongs to the stream, though the ring is full.
+    if (distance > m_span && ++m_aheadInRow < kAheadInRowToResync) return PushResult::TooFar;
     m_aheadInRow = 0;
     Log("[Info] jitter -- continuous full.\n");
     return PushResult::Resync;

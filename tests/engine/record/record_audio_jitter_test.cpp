@@ -113,6 +113,13 @@ TEST(RecordAudioJitter, ReleasesEveryPacketInOrder) {
                  {"jitter", [](int) { return false; }, [](int n) { return n * 37 % 90; }, 0},
                  {"a stall of 1 s", [](int) { return false; },
                   [](int n) { return n >= 500 && n < 550 ? (550 - n) * 20 : 0; }, 0},
+                 {"two stalls of 3.5 s", [](int) { return false; },
+                  [](int n) {
+                      for (const int end : {675, 930})
+                          if (n >= end - 175 && n < end) return (end - n) * 20;
+                      return 0;
+                  },
+                  0},
                  {"one lost", [](int n) { return n == 500; }, [](int) { return 0; }, 1},
                  {"ten lost in a row", [](int n) { return n >= 500 && n < 510; },
                   [](int) { return 0; }, 10}};
