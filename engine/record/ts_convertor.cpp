@@ -14,7 +14,8 @@ namespace {
 
 constexpr int64_t kMaxStepBack = 1000 * kMs;
 constexpr int64_t kMaxStepAhead = 10000 * kMs;
-constexpr int64_t kMaxMisfit = 500 * kMs;  // of a line that a medium changes to
+constexpr int64_t kMaxMisfit = 500 * kMs;     // of a line that a medium changes to
+constexpr int64_t kMaxFollowed = 1500 * kMs;  // of the one that the other medium has begun
 constexpr int64_t kMaxPauseMs = 9000;
 constexpr int64_t kMaxEarlier = 2000 * kMs;  // by which one medium may begin before the other
 constexpr int64_t kMaxLead = 60000 * kMs;
@@ -152,9 +153,9 @@ int64_t CTsConvertor::Follow(int64_t timeStamp, int64_t wallMs, const Track& tra
     for (const int64_t offset : {m_offset, track.offset, m_offsetBeforeJump}) {
         if (!fits(timeStamp + offset)) continue;
         const bool wasLeft = offset != m_offset && offset != track.offset;
-        const int64_t misfit = Misfit(timeStamp + offset, wallMs, track, !wasLeft);
+        const int64_t misfit = Misfit(timeStamp + offset, wallMs, !wasLeft);
         const bool follows = offset == m_offset && track.offset == m_offsetBeforeJump;
-        if (offset != track.offset && !follows && misfit >= kMaxMisfit) continue;
+        if (offset != track.offset && misfit >= (follows ? kMaxFollowed : kMaxMisfit)) continue;
         if (best && misfit + kUsualStep >= least) continue;
         best = offset;
         least = misfit;
@@ -171,15 +172,17 @@ int64_t CTsConvertor::Follow(int64_t timeStamp, int64_t wallMs, const Track& tra
 }
 
 // How far a time is from what the clock lets expect beside the last frame of either medium. A line
-// that goes on may also do so where it was: behind a stall, but not before that frame came.
-int64_t CTsConvertor::Misfit(int64_t converted, int64_t wallMs, const Track& track,
-                             bool goesOn) const {
+// that goes on may also do so where the newest frame is: behind a stall, but not before that came,
+// nor far behind it.
+int64_t CTsConvertor::Misfit(int64_t converted, int64_t wallMs, bool goesOn) const {
     int64_t least = std::numeric_limits<int64_t>::max();
-    for (const Track* medium : {&track, &m_lastPassed}) {
+    for (const Track* medium : {&m_audio, &m_video, &m_lastPassed}) {
+        if (!medium->started) continue;
         const int64_t step = converted - medium->last;
         const int64_t elapsed = (wallMs - medium->lastWallMs) * kMs;
         least = std::min(least, std::abs(step - elapsed));
-        if (goesOn && elapsed >= 0) least = std::min(least, std::abs(step));
+        if (goesOn && elapsed >= 0 && step > -kMaxMisfit && medium == &m_lastPassed)
+            least = std::min(least, std::abs(step));
     }
     return least;
 }

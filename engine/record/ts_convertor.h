@@ -61,7 +61,7 @@ private:
     int64_t Join(int64_t timeStamp, int64_t wallMs, const Track& track);
     int64_t Follow(int64_t timeStamp, int64_t wallMs, const Track& track);
     int64_t Jump(int64_t timeStamp, int64_t wallMs, const Track& last);
-    int64_t Misfit(int64_t converted, int64_t wallMs, const Track& track, bool goesOn) const;
+    int64_t Misfit(int64_t converted, int64_t wallMs, bool goesOn) const;
     bool InLine(int64_t converted, int64_t wallMs, const Track& last, int64_t maxStepBack) const;
     int64_t Lead(int64_t wallMs) const;  // of the line over the clock
     int64_t KeepRising(int64_t converted, Track& track) const;

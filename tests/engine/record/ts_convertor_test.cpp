@@ -288,6 +288,31 @@ TEST(TsConvertor, APauseTakesNoJumpBack) {
     }
 }
 
+// A publisher begins anew after 10 s, and his sound comes behind his pictures.
+TEST(TsConvertor, PicturesThatBeginARunStayBesideItsSound) {
+    struct {
+        const char* what;
+        int64_t cameraFrom, stallTo;
+    } cases[] = {{"first without his camera, then again with it", 24000, 0},
+                 {"as the connection stalls", 10000, 15000}};
+    for (const auto& c : cases) {
+        Line line;
+        int64_t picture = 0;
+        const auto stamp = [&](int64_t ms) {
+            return ms - (ms < 10000 ? 0 : ms < c.cameraFrom ? 10000 : c.cameraFrom);
+        };
+        for (int64_t ms = 0; ms < 40000; ms += 20) {
+            const int64_t wall = ms < 10000 ? ms : std::max(ms, c.stallTo);
+            const bool isOff = ms >= 10000 && ms < c.cameraFrom;
+            if (!isOff && ms % 40 == 0) picture = line.Put(line.video, stamp(ms), wall);
+            if (ms < 300) continue;
+            const int64_t sound = line.Put(line.audio, stamp(ms - 300), wall);
+            if (isOff || ms < c.stallTo) continue;
+            ASSERT_NEAR(double(picture), double(sound + 300), 100) << c.what << ", at " << ms;
+        }
+    }
+}
+
 // The stream begins anew with a picture, and then brings the sound of before it.
 TEST(TsConvertor, SoundIsSoonBesideThePictureThatBeganARun) {
     Line line;
