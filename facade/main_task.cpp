@@ -1,7 +1,7 @@
 #include "facade/main_task.h"
 
-#include <memory>
 #include <utility>
+#include <vector>
 
 #include "av/settings/task_runner.h"
 #include "base/task_base.h"
@@ -17,13 +17,17 @@ bool MainTask::IsCurrent() const {
 }
 
 void MainTask::Post(Job job) {
-    if (IsCurrent() && m_asked) {
-        job = [shared = std::make_shared<Job>(std::move(job))] {
-            if (const Job once = std::exchange(*shared, nullptr)) once();
-        };
-        m_asked->push_back(job);
-    }
-    AV::PostToMainTask(std::move(job));
+    const bool isInside = IsCurrent();
+    if (isInside && !m_isCalling) return AV::PostToMainTask(std::move(job));
+    std::lock_guard lock(m_mutex);
+    m_asked.push_back({std::move(job), isInside});
+    AV::PostToMainTask([this] {
+        std::unique_lock lock(m_mutex);
+        const Job asked = std::move(m_asked.front().job);
+        m_asked.pop_front();
+        lock.unlock();
+        if (asked) asked();
+    });
 }
 
 bool MainTask::RunAndWait(Job job) {
@@ -31,19 +35,28 @@ bool MainTask::RunAndWait(Job job) {
 }
 
 void MainTask::RunAsked() {
-    if (!IsCurrent() || !m_asked) return;
-    const std::vector<Job> asked = *std::exchange(m_asked, std::nullopt);
+    if (!IsCurrent() || !m_isCalling) return;
+    m_isCalling = false;
     m_runsAhead = true;
-    for (const Job& job : asked) job();
+    std::vector<Job> asked;
+    {
+        std::lock_guard lock(m_mutex);
+        for (auto& [job, isInside] : m_asked) {
+            if (!isInside) break;
+            asked.push_back(std::exchange(job, nullptr));
+        }
+    }
+    for (const Job& job : asked)
+        if (job) job();
     m_runsAhead = false;
-    m_asked.emplace();
+    m_isCalling = true;
 }
 
 void MainTask::PostNotice(Job notice) {
     Job tell = [this, notice = std::move(notice)] {
-        m_asked.emplace();
+        m_isCalling = true;
         notice();
-        m_asked.reset();
+        m_isCalling = false;
     };
     // Those of jobs that ran ahead wait in their place: a callback that tries again each time would
     // keep all others waiting.

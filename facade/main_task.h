@@ -7,9 +7,9 @@
 
 #include <atomic>
 #include <cstdint>
+#include <deque>
 #include <functional>
-#include <optional>
-#include <vector>
+#include <mutex>
 
 class CVUMOTaskBase;
 
@@ -29,8 +29,8 @@ public:
     void Post(Job job);
     // False, and nothing ran, when the caller's thread may not wait. On "mt" at once.
     bool RunAndWait(Job job);
-    // Inside a callback: does at once what that one has asked for so far, for calls whose
-    // answer depends on it.
+    // Inside a callback: does at once what callbacks have asked for so far, for calls whose answer
+    // depends on it. But nothing that follows what another thread has asked for: that waits.
     void RunAsked();
     // Before all that was posted, in the order of the calls: for what the application hears.
     void PostNotice(Job notice);
@@ -42,9 +42,16 @@ private:
     CVUMOTaskBase* const m_task;
     std::atomic<uint32_t> m_nextSeq{1};
 
+    struct Asked {
+        Job job;                // empty once it ran ahead
+        bool isInside = false;  // a callback
+    };
+    std::mutex m_mutex;
+    std::deque<Asked> m_asked;  // until its turn comes
+
     // On "mt".
-    std::optional<std::vector<Job>> m_asked;  // by the callback that runs
-    bool m_runsAhead = false;                 // in RunAsked()
+    bool m_isCalling = false;  // the application
+    bool m_runsAhead = false;  // in RunAsked()
 };
 
 }  // namespace VUMO::TIVORA

@@ -1,5 +1,6 @@
 #include "facade/plays.h"
 
+#include "av/settings/task_runner.h"
 #include "facade/log.h"
 #include "tivora/av.h"
 
@@ -81,7 +82,7 @@ PlayState* Plays::Begin(const std::string& streamID, VumoStreamExtraPlayInfo ext
     TV_LOG(ESYSLOG_NOTICE, "[VumoTivoraImpl::AssignPlayChn] found available channel %d for %s",
            play->channel, ShownStream(streamID.c_str()).c_str());
     // Reports of a former play of the stream may still be queued. This comes behind them.
-    m_main.Post([play, request = play->request] {
+    AV::PostToMainTask([play, request = play->request] {
         if (play->request == request) play->isHeard = true;
     });
     const std::string name = extra.params.empty() ? streamID : streamID + "?" + extra.params;

@@ -315,6 +315,28 @@ TEST_F(RecordRoom, ASnapshotInACallbackFollowsWhatWasAskedThereBefore) {
     EXPECT_EQ(app.LinesOf("end").size(), 1u);
 }
 
+// All of them come before the work that the first one asks for.
+TEST_F(RecordRoom, ASnapshotInACallbackFollowsWhatOthersAskedFor) {
+    auto feed = media->Publish(clip, "s0");
+    EnableSingleAndMixRecordMode(true);
+    app.Inside("login", [&] {
+        VumoMixStreamRecordConfig mix;
+        snprintf(mix.outputPath, sizeof mix.outputPath, "%s", Path("mix").c_str());
+        StartRecordMixStream(&mix);
+    });
+    app.Inside("stream", [&] {
+        app.Inside("stream", nullptr);
+        std::thread([&] { Start("s0", Path("single")); }).join();
+        StopRecordSingleStream("s0");
+        Start("s0", Path("next"));
+        EXPECT_TRUE(TakeStreamSnapshot("s0", app.dir.File("s0.jpg").c_str()));
+    });
+    app.EnterRoom();
+    EXPECT_TRUE(app.WaitFor("begin s0 " + Path("next")));
+    UnInitSDK();
+    EnableSingleAndMixRecordMode(false);
+}
+
 // A callback that tries again each time must not keep the others from their turn.
 TEST_F(RecordRoom, ARefusedRecordThatIsRepeatedInItsCallbackLeavesTimeForOthers) {
     app.EnterRoom();
