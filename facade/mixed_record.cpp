@@ -14,6 +14,8 @@ namespace {
 
 constexpr char kTag[] = "TVImpl";
 constexpr int kExternalBitrate = 600000;
+constexpr int kPlacesOfLayer = 1000;
+constexpr int kMaxLayer = 1000000;
 // Many applications name an input that has failed again at once. It may fail as fast, and take up
 // the few requests a minute that other streams need as well. So the same list isn't told sooner.
 constexpr unsigned kSameListAfterMs = 10000;
@@ -277,11 +279,14 @@ void MixedRecord::PlaceInputs(const char* function, std::vector<AV::MixInputStre
 }
 
 bool MixedRecord::Begin(AV::MixInputStreamConfig& input) {
+    // Channels take turns. So the mixer's layers tell which of one layer's inputs is above.
+    input.layer = std::min(input.layer < 0 ? 1 : input.layer, kMaxLayer) * kPlacesOfLayer;
     if (input.isExternal) {
         ExternalStream* const stream = m_external.Begin(input.streamId);
         if (!stream) return false;
         stream->isMixed = true;
         input.channel = stream->index;
+        input.layer += int(m_plays.All().size()) + stream->index;
         return true;
     }
     PlayState* play = m_plays.Find(input.streamId);
@@ -289,6 +294,7 @@ bool MixedRecord::Begin(AV::MixInputStreamConfig& input) {
     if (!isPlayed) play = m_plays.Begin(input.streamId, {});
     if (!play) return false;
     input.channel = play->channel;
+    input.layer += play->place;
     if (play->IsMixed()) return true;
     const std::string shown = ShownStream(input.streamId.c_str());
     if (isPlayed)

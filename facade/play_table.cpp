@@ -27,8 +27,17 @@ PlayState* PlayTable::Find(const std::string& streamID) {
 }
 
 PlayState* PlayTable::Assign(const std::string& streamID, const std::string& params) {
-    const auto free = std::ranges::find(m_plays, PlayState::Phase::Free, &PlayState::phase);
-    if (free == m_plays.end()) return nullptr;
+    PlayState* free = nullptr;
+    for (PlayState& play : m_plays)
+        if (play.phase == PlayState::Phase::Free && (!free || play.freed < free->freed))
+            free = &play;
+    if (!free) return nullptr;
+    const auto isTaken = [&](int place) {
+        return std::ranges::any_of(m_plays, [&](const PlayState& play) {
+            return play.phase != PlayState::Phase::Free && play.place == place;
+        });
+    };
+    for (free->place = 0; isTaken(free->place);) ++free->place;
     std::lock_guard lock(m_mutex);
     SetGivenID(streamID);
     free->phase = PlayState::Phase::Requested;
@@ -40,7 +49,7 @@ PlayState* PlayTable::Assign(const std::string& streamID, const std::string& par
     free->params = params;
     free->request = ++m_requests;
     free->isHeard = false;
-    return &*free;
+    return free;
 }
 
 void PlayTable::Free(PlayState& play) {
@@ -48,6 +57,7 @@ void PlayTable::Free(PlayState& play) {
     TV_LOG(ESYSLOG_NOTICE, "[PlayState::Reset] enter");
     std::lock_guard lock(m_mutex);
     play.phase = PlayState::Phase::Free;
+    play.freed = ++m_freed;
     play.streamID.clear();
     play.params.clear();
     play.recordPath.clear();

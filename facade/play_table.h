@@ -24,6 +24,7 @@ struct PlayState {
     int recordType = 0;      // a MuxerStreamType
     int mixType = 0;         // of the mixed record that it is an input of; 0: of none
     int videoLayer = -1;
+    int place = 0;  // the lowest that was free; of a mix's inputs in one layer the higher is above
     // By the application, until the stream's first record begins. Nothing: as something needs it.
     struct Switches {
         std::optional<bool> audio;
@@ -34,6 +35,7 @@ struct PlayState {
     bool hasSnapshot = false;    // one is to come
     bool isForSnapshot = false;  // nobody else has asked for the play
     unsigned request = 0;        // a number for each use of the channel
+    unsigned freed = 0;          // and for each time that it became free
     bool isHeard = false;  // what the AV layer reports now is about this play, not a former one
 
     bool IsRecorded() const { return !recordPath.empty(); }
@@ -49,8 +51,10 @@ public:
 
     // References stay valid; the entry behind one is the caller's until it is freed.
     std::vector<PlayState>& All() { return m_plays; }
-    PlayState* Find(const std::string& streamID);                               // null: not played
-    PlayState* Assign(const std::string& streamID, const std::string& params);  // null: all taken
+    PlayState* Find(const std::string& streamID);  // null: not played
+    // Null: all taken. The channel that is free for longest: media of its former stream may still
+    // come out of its decoders.
+    PlayState* Assign(const std::string& streamID, const std::string& params);
     void Free(PlayState& play);
     // The application names the stream in another way now.
     void Rename(PlayState& play, const std::string& streamID);
@@ -65,6 +69,7 @@ private:
 
     std::vector<PlayState> m_plays;
     unsigned m_requests = 0;
+    unsigned m_freed = 0;
     mutable std::mutex m_mutex;          // what StreamIDOf() and GivenID() read
     std::deque<std::string> m_givenIDs;  // those with parameters, the newest first
 };

@@ -159,4 +159,23 @@ TEST_F(PlayRoom, WhatTheApplicationSwitchesStaysSo) {
     }
 }
 
+// Each time on another channel.
+TEST_F(PlayRoom, ASmallPictureThatComesAndGoesStaysOnTheBigOne) {
+    const std::vector<std::string> urls = {"rtmp://127.0.0.1:1/live/s"};
+    app.service.live.SetStreams(
+        {{.alias = "s", .rtmpUrls = urls}, {.alias = "t", .rtmpUrls = urls}});
+    VumoStreamConfig inputs[2];
+    strcpy(inputs[0].streamID, "s");
+    strcpy(inputs[1].streamID, "t");
+    inputs[0].right = inputs[0].bottom = 200;
+    inputs[1].right = inputs[1].bottom = 100;
+    for (int i = 0; i <= GetMaxRecordCount(); ++i) {
+        UpdateInputStreamConfig(inputs, 1);
+        UpdateInputStreamConfig(inputs, 2);
+        AV::RunOnMainTaskAndWait([] {});
+        const auto layout = engine->Layout().Current();
+        EXPECT_EQ(layout->inputs[size_t(layout->order.back())].rect.right, 100) << i;
+    }
+}
+
 }  // namespace
