@@ -1,9 +1,11 @@
 #include "av/settings/av_callback_center.h"
 
+#include "av/settings/av_context.h"
 #include "av/settings/engine_setting.h"
 #include "av/settings/task_runner.h"
 #include "base/log.h"
 #include "base/names.h"
+#include "base/task_io.h"
 
 namespace VUMO::AV {
 namespace {
@@ -31,12 +33,12 @@ void CallbackCenter::Uninit() {
     m_deviceState.Withdraw();
 }
 
-// Once the former one is no longer called.
+// Once the former one is no longer called. "mt" doesn't wait: that call may itself wait for it.
 template <typename Interface>
 void CallbackCenter::SetInterface(BASE::CallbackSlot<Interface>& slot, Interface* callback,
                                   uint32_t seq) {
     slot.Set(callback, seq);
-    if (!callback) slot.WaitForFormer();
+    if (!callback && !IsOnTask(GetMainTask())) slot.WaitForFormer();
 }
 
 void CallbackCenter::SetCallbackInner(IVumoLiveCallback* callback, uint32_t seq) {

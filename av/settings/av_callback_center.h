@@ -2,7 +2,7 @@
 //
 // Registrations carry growing numbers: one that was overtaken by a newer one is dropped. No lock is
 // held while the application runs. Taking an interface back waits until it is no longer called,
-// except from inside a callback.
+// except from inside a callback and on "mt".
 #pragma once
 
 #include <atomic>

@@ -1,5 +1,7 @@
 // Initialisation, users and the road into a room.
 
+#include <future>
+
 #include "av/settings/av_callback_center.h"
 #include "av/settings/av_context.h"
 #include "av/settings/task_runner.h"
@@ -188,6 +190,28 @@ TEST(Login, ReplacedCallbacksOfTheAvLayerAreCalledNoMore) {
     events.join();
     EXPECT_EQ(late, 0);
     EXPECT_GT(counters[0].calls, 0);
+}
+
+// It may wait for the application, and that for "mt".
+TEST(Login, ASoundCallbackThatIsTakenBackHoldsUpOnlyItsCaller) {
+    struct Waiting : VUMO::AV::IVumoAudioRecordCallback {
+        void OnChannelAudioData(int, const AVE::ChannelAudioFrame*) override {
+            entered.set_value();
+            leave.get_future().wait();
+        }
+        std::promise<void> entered, leave;
+    } callback;
+    test::Application app;
+    app.Init();
+    SetAudioRecordCallback(&callback);
+    auto sound = std::async(std::launch::async,
+                            [] { VUMO::AV::GetCallbackCenter().OnChannelAudioData(0, nullptr); });
+    callback.entered.get_future().wait();
+    auto taken = std::async(std::launch::async, [] { SetAudioRecordCallback(nullptr); });
+    EXPECT_EQ(taken.wait_for(200ms), std::future_status::timeout) << "it may not be destroyed yet";
+    auto other = std::async(std::launch::async, [] { VUMO::AV::RunOnMainTaskAndWait([] {}); });
+    EXPECT_EQ(other.wait_for(5s), std::future_status::ready);
+    callback.leave.set_value();
 }
 
 // A user who stays in the list looks present to the others until the service gives him up.
