@@ -1,6 +1,7 @@
 #include "room/heart_beat.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "av/net/http_center.h"
 #include "base/log.h"
@@ -20,6 +21,7 @@ constexpr int kNotInRoom = 0x100069;
 void HeartBeat::Reset() {
     Stop();
     m_isFirst = true;
+    m_isTaken = false;
     m_failCount = 0;
 }
 
@@ -59,6 +61,7 @@ void HeartBeat::OnAnswer(const RoomAnswer& answer) {
     if (!roomID.empty() && roomID != m_room.info.session.roomID) return Repeat();
     if (answer.result != 0) return HandleError(answer.result);
     m_failCount = 0;
+    m_isTaken = true;
     Apply(answer.data);
 }
 
@@ -75,7 +78,10 @@ void HeartBeat::HandleError(int code) {
         TV_LOG(ESYSLOG_NOTICE, "[OnHeartBeat] require to relogin, errorcode: %d", code);
         Stop();
         m_failCount = 0;
-        return m_events.loginAgain();
+        m_events.loginAgain();
+        // A service that takes none would be asked every few seconds.
+        if (!std::exchange(m_isTaken, false)) m_isFirst = false;
+        return;
     }
     // Many rooms share the number of requests a minute; the service wasn't even asked.
     if (code == BASE::kHttpFrequencyLimited) return Repeat();

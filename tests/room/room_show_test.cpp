@@ -55,7 +55,14 @@ TEST_F(RoomShowTest, HeartBeatsComeAtTheIntervalThatTheServiceNames) {
         HeartBeat(0x1007D1);
         AnswerLogin();
         show->OnPushLogin(true);
-        EXPECT_EQ(Log::Count("[StartRoomHeartBeat] time 3000"), 1) << "soon after every login";
+        EXPECT_EQ(Log::Count("[StartRoomHeartBeat] time 3000"), 1) << "soon after a login";
+        for (int i = 0; i < 3; ++i) {
+            HeartBeat(0x1007D1);
+            AnswerLogin();
+            show->OnPushLogin(true);
+        }
+        EXPECT_EQ(Log::Count("[StartRoomHeartBeat] time 3000"), 1) << "but the service takes none";
+        EXPECT_EQ(Log::Count("[StartRoomHeartBeat] time 1000"), 4);
     });
 }
 
