@@ -66,9 +66,10 @@ void RoomMessages::Reset() {
     KillTimer(kAllTimers);
     m_pull = {};
     m_isMissed = false;
-    m_joinedMs = 0;
+    m_wantedFromMs = 0;
     m_lastBeforeLogin = 0;
     ForgetNumbers();
+    m_deliveredTimes.clear();
     m_held.clear();
 }
 
@@ -224,10 +225,10 @@ void RoomMessages::OnLoginAnswer(const AV::CVumoJson& /*data*/) {
 // Nobody may say anything for a long time now, so that the next push would show the gap too late.
 void RoomMessages::OnReady() {
     if (m_pull.isRunning) return PullPage();
-    if (m_joinedMs == 0) {
+    if (m_wantedFromMs == 0) {
         // Messages may have their time in whole seconds.
-        m_joinedMs = m_room.nowMs() + uint64_t(m_room.info.session.serverClockOffsetMs);
-        m_joinedMs -= m_joinedMs % 1000;
+        m_wantedFromMs = m_room.nowMs() + uint64_t(m_room.info.session.serverClockOffsetMs);
+        m_wantedFromMs -= m_wantedFromMs % 1000;
     } else if (m_lastID != 0) {
         StartPull(m_lastID);  // which is there, so that the page isn't empty
     } else {
@@ -300,7 +301,7 @@ void RoomMessages::OnPage(const RoomAnswer& answer) {
 bool RoomMessages::HoldOlder(Messages page) {
     bool isWanted = !page.empty();
     for (const RoomMessage& message : page) {
-        if (message.sendTime >= m_joinedMs) continue;
+        if (message.sendTime >= m_wantedFromMs) continue;
         m_delivered.insert(message.messageID);  // never to be
         isWanted = false;
     }
@@ -313,9 +314,16 @@ void RoomMessages::Deliver(Messages messages) {
     const std::string self = m_room.setting.GetUserID();
     std::erase_if(messages, [&](const RoomMessage& message) {
         if (message.userID == self) return true;
-        return message.messageID != 0 && !m_delivered.insert(message.messageID).second;
+        if (message.messageID == 0) return false;
+        if (!m_delivered.insert(message.messageID).second) return true;
+        return message.sendTime != 0 &&
+               !m_deliveredTimes.emplace(message.sendTime, message.messageID).second;
     });
     while (m_delivered.size() > kMaxDelivered) m_delivered.erase(m_delivered.begin());
+    while (m_deliveredTimes.size() > kMaxDelivered) {
+        m_wantedFromMs = std::max(m_wantedFromMs, m_deliveredTimes.begin()->first + 1);
+        m_deliveredTimes.erase(m_deliveredTimes.begin());
+    }
     if (messages.empty()) return;
     const std::string roomID = m_room.info.session.roomID;
     const auto array = MakeRoomMessageArray(messages);

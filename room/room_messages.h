@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/timer.h"
@@ -74,12 +75,15 @@ private:
     } m_pull;
     uint32_t m_page = 0;  // number of the latest page; answers to others are late
     bool m_isMissed = false;
-    uint64_t m_joinedMs = 0;         // by the service's clock
+    uint64_t m_wantedFromMs = 0;     // his login by the service's clock, or later
     std::set<uint64_t> m_delivered;  // the newest ones
     int m_lastID = 0;                // up to here nothing is missing; 0 while unknown
     int m_lastBeforeLogin = 0;       // until the service has told its newest since
     std::set<int> m_ownIDs;          // behind it
     Messages m_held;                 // pushed during a pull, which brings what came before them
+    // Of the delivered ones, with their numbers. They stay when the numbers begin anew, since a
+    // copy of the service that is a little behind looks the same.
+    std::set<std::pair<uint64_t, uint64_t>> m_deliveredTimes;
 };
 
 }  // namespace VUMO::ROOM

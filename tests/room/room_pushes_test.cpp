@@ -275,9 +275,10 @@ TEST_F(RoomPushesTest, TheFirstMessagesMayComeWhileTheConnectionIsDown) {
 
 // Its numbers go back, and what is new looks like what the user has heard before.
 TEST_F(RoomPushesTest, TheServiceMayBeginAnew) {
-    const auto message = [](int id) {
+    int sentMs = 2000;
+    const auto message = [&](int id) {
         return JsonText(
-            {{"id_name", "u"}, {"msg_id", id}, {"msg_content", "m"}, {"send_time", 2000}});
+            {{"id_name", "u"}, {"msg_id", id}, {"msg_content", "m"}, {"send_time", sentMs}});
     };
     const auto push = [&](int id) {
         Push(kPushRoomMessage,
@@ -312,6 +313,7 @@ TEST_F(RoomPushesTest, TheServiceMayBeginAnew) {
         requests->Answer(kMessages, 0x1007);
 
         loginAgain();
+        sentMs = 3000;
         push(3);
         page(3, "");
         page(3, message(3) + "," + message(2) + "," + message(1));
@@ -344,6 +346,13 @@ TEST_F(RoomPushesTest, TheServiceMayBeginAnew) {
         page(5, message(4) + "," + message(5));
         page(6, message(4) + "," + message(5) + "," + message(6));
         EXPECT_THAT(recorder.Take(), ElementsAre("messages r u:m u:m"));
+
+        // The page is of a copy of the service that is behind.
+        loginAgain();
+        page(4, message(4));
+        page(4, message(4) + "," + message(3) + "," + message(2) + "," + message(1));
+        for (const int id : {5, 6, 7}) push(id);
+        EXPECT_THAT(recorder.Take(), ElementsAre("messages r u:m")) << "the new one";
     });
 }
 
