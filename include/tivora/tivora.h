@@ -145,7 +145,8 @@ TIVORA_API void SetMuxerOutType(MuxerOutType type);  // for records started afte
 
 // Usually streams are recorded either singly or mixed: a mixed record ends the others, and refuses
 // new ones with kRecordMixRuns while it runs. On: both kinds run side by side. The single ones need
-// a mixed record that was started first, or end with kRecordEngineNotRunning.
+// a mixed record that was started first, or end with kRecordEngineNotRunning. While a mixed
+// record runs, a change counts from the next one on.
 TIVORA_API void EnableSingleAndMixRecordMode(bool enable);
 // Ends all plays and other records first. `config` and what it points to may go after the call.
 // Containers: flv, mp4, m3u8, ts, mp3, aac.
@@ -170,8 +171,10 @@ TIVORA_API bool StartPlayingStream2(const char* streamID, void* view,
                                     VumoStreamExtraPlayInfo* info);
 TIVORA_API bool StopPlayingStream(const char* streamID);
 TIVORA_API bool UpdatePlayView(void* view, const char* streamID);
-TIVORA_API bool SetPlayVolume(int volume, const char* streamID);  // null or empty: all streams
-TIVORA_API float GetSoundLevel(const char* streamID);             // 0
+// 0 to 200, where 100 leaves the sound as it is. Changes the mixed record, not the single ones.
+// Null or empty: all streams.
+TIVORA_API bool SetPlayVolume(int volume, const char* streamID);
+TIVORA_API float GetSoundLevel(const char* streamID);  // 0
 TIVORA_API bool SetViewMode(VumoVideoViewMode mode, const char* streamID);
 TIVORA_API bool SetViewRotation(int rotation, const char* streamID);
 // What is received of the stream, also for its records: both hold until they are called again or
