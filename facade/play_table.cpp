@@ -8,6 +8,7 @@ namespace VUMO::TIVORA {
 
 // More than play at a time: a record may still close its file after its play.
 static constexpr size_t kMaxGivenIDs = 64;
+static constexpr std::chrono::seconds kRest{5};
 
 std::string AVStreamID(const std::string& streamID) {
     return streamID.starts_with("file://") ? streamID : streamID.substr(0, streamID.find('?'));
@@ -28,8 +29,10 @@ PlayState* PlayTable::Find(const std::string& streamID) {
 
 PlayState* PlayTable::Assign(const std::string& streamID, const std::string& params) {
     PlayState* free = nullptr;
+    const auto rested = std::chrono::steady_clock::now() - kRest;
     for (PlayState& play : m_plays)
-        if (play.phase == PlayState::Phase::Free && (!free || play.freed < free->freed))
+        if (play.phase == PlayState::Phase::Free &&
+            (!free || (free->freed > rested && play.freed < free->freed)))
             free = &play;
     if (!free) return nullptr;
     const auto isTaken = [&](int place) {
@@ -57,7 +60,7 @@ void PlayTable::Free(PlayState& play) {
     TV_LOG(ESYSLOG_NOTICE, "[PlayState::Reset] enter");
     std::lock_guard lock(m_mutex);
     play.phase = PlayState::Phase::Free;
-    play.freed = ++m_freed;
+    play.freed = std::chrono::steady_clock::now();
     play.streamID.clear();
     play.params.clear();
     play.recordPath.clear();

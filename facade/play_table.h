@@ -5,6 +5,7 @@
 // stream without them, so both mean one stream here; reports carry the text that was given.
 #pragma once
 
+#include <chrono>
 #include <deque>
 #include <mutex>
 #include <optional>
@@ -35,7 +36,7 @@ struct PlayState {
     bool hasSnapshot = false;    // one is to come
     bool isForSnapshot = false;  // nobody else has asked for the play
     unsigned request = 0;        // a number for each use of the channel
-    unsigned freed = 0;          // and for each time that it became free
+    std::chrono::steady_clock::time_point freed;
     bool isHeard = false;  // what the AV layer reports now is about this play, not a former one
 
     bool IsRecorded() const { return !recordPath.empty(); }
@@ -52,8 +53,8 @@ public:
     // References stay valid; the entry behind one is the caller's until it is freed.
     std::vector<PlayState>& All() { return m_plays; }
     PlayState* Find(const std::string& streamID);  // null: not played
-    // Null: all taken. The channel that is free for longest: media of its former stream may still
-    // come out of its decoders.
+    // Null: all taken. The lowest channel that has rested: media of its former stream may still
+    // come out of its decoders. Not each in turn, since each keeps memory once it has decoded.
     PlayState* Assign(const std::string& streamID, const std::string& params);
     void Free(PlayState& play);
     // The application names the stream in another way now.
@@ -69,7 +70,6 @@ private:
 
     std::vector<PlayState> m_plays;
     unsigned m_requests = 0;
-    unsigned m_freed = 0;
     mutable std::mutex m_mutex;          // what StreamIDOf() and GivenID() read
     std::deque<std::string> m_givenIDs;  // those with parameters, the newest first
 };

@@ -12,6 +12,8 @@ TEST(PlayTable, AChannelRestsBehindItsPlay) {
     for (int i = 0; i < 5; ++i) table.Free(*table.Assign("short", ""));
     table.Free(*longest);
     EXPECT_NE(table.Assign("next", ""), longest);
+    for (PlayState& play : table.All()) play.freed -= std::chrono::seconds(5);
+    EXPECT_EQ(table.Assign("later", ""), longest) << "the lowest: each in use keeps memory";
 }
 
 }  // namespace
