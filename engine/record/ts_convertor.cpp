@@ -15,7 +15,7 @@ namespace {
 constexpr int64_t kMaxStepBack = 1000 * kMs;
 constexpr int64_t kMaxStepAhead = 10000 * kMs;
 constexpr int64_t kMaxMisfit = 500 * kMs;     // of a line that a medium changes to
-constexpr int64_t kMaxFollowed = 1500 * kMs;  // of the one that the other medium has begun
+constexpr int64_t kMaxFollowed = 3000 * kMs;  // of the one that the other medium has begun
 constexpr int64_t kMaxPauseMs = 9000;
 constexpr int64_t kMaxEarlier = 2000 * kMs;  // by which one medium may begin before the other
 constexpr int64_t kMaxLead = 60000 * kMs;

@@ -292,9 +292,10 @@ TEST(TsConvertor, APauseTakesNoJumpBack) {
 TEST(TsConvertor, PicturesThatBeginARunStayBesideItsSound) {
     struct {
         const char* what;
-        int64_t cameraFrom, stallTo;
-    } cases[] = {{"first without his camera, then again with it", 24000, 0},
-                 {"as the connection stalls", 10000, 15000}};
+        int64_t cameraFrom, stallTo, soundBehind;
+    } cases[] = {{"first without his camera, then again with it", 24000, 0, 300},
+                 {"as the connection stalls", 10000, 15000, 300},
+                 {"with his sound further behind", 10000, 0, 2500}};
     for (const auto& c : cases) {
         Line line;
         int64_t picture = 0;
@@ -305,10 +306,11 @@ TEST(TsConvertor, PicturesThatBeginARunStayBesideItsSound) {
             const int64_t wall = ms < 10000 ? ms : std::max(ms, c.stallTo);
             const bool isOff = ms >= 10000 && ms < c.cameraFrom;
             if (!isOff && ms % 40 == 0) picture = line.Put(line.video, stamp(ms), wall);
-            if (ms < 300) continue;
-            const int64_t sound = line.Put(line.audio, stamp(ms - 300), wall);
+            const int64_t behind = ms < 10300 ? 300 : c.soundBehind;
+            if (ms < 300 || (ms >= 10300 && ms < 10000 + behind)) continue;
+            const int64_t sound = line.Put(line.audio, stamp(ms - behind), wall);
             if (isOff || ms < c.stallTo) continue;
-            ASSERT_NEAR(double(picture), double(sound + 300), 100) << c.what << ", at " << ms;
+            ASSERT_NEAR(double(picture), double(sound + behind), 100) << c.what << ", at " << ms;
         }
     }
 }
