@@ -21,7 +21,7 @@ constexpr int kNotInRoom = 0x100069;
 void HeartBeat::Reset() {
     Stop();
     m_isFirst = true;
-    m_isTaken = false;
+    m_isTaken = true;
     m_failCount = 0;
 }
 

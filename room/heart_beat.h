@@ -41,8 +41,8 @@ private:
     void Apply(const AV::CVumoJson& data);
 
     const Events m_events;
-    bool m_isFirst = true;   // until one was answered
-    bool m_isTaken = false;  // one, since the service last wanted a new login
+    bool m_isFirst = true;  // until one was answered
+    bool m_isTaken = true;  // one, since the service last wanted a new login, or it never did
     int m_failCount = 0;
 };
 

@@ -52,17 +52,22 @@ TEST_F(RoomShowTest, HeartBeatsComeAtTheIntervalThatTheServiceNames) {
         HeartBeat(0, R"({"hb_interval":1})");
         EXPECT_EQ(Log::Count("[StartRoomHeartBeat] time 1000"), 1) << "within reason";
 
-        HeartBeat(0x1007D1);
-        AnswerLogin();
-        show->OnPushLogin(true);
-        EXPECT_EQ(Log::Count("[StartRoomHeartBeat] time 3000"), 1) << "soon after a login";
-        for (int i = 0; i < 3; ++i) {
+        const auto loginAgain = [&] {
             HeartBeat(0x1007D1);
             AnswerLogin();
             show->OnPushLogin(true);
-        }
+        };
+        loginAgain();
+        EXPECT_EQ(Log::Count("[StartRoomHeartBeat] time 3000"), 1) << "soon after a login";
+        for (int i = 0; i < 3; ++i) loginAgain();
         EXPECT_EQ(Log::Count("[StartRoomHeartBeat] time 3000"), 1) << "but the service takes none";
         EXPECT_EQ(Log::Count("[StartRoomHeartBeat] time 1000"), 4);
+
+        show->Uninit();
+        Init();
+        Login();
+        loginAgain();
+        EXPECT_EQ(Log::Count("[StartRoomHeartBeat] time 3000"), 3) << "both logins of a new stay";
     });
 }
 
