@@ -8,7 +8,8 @@
 // Any thread may call, also from inside callbacks. Arguments are copied. The work runs on one task
 // thread in the order of the calls: true says that a request was accepted, its outcome comes by the
 // callbacks of tivora/tivora_callbacks.h. A null stream ID, room ID or path is refused with false;
-// the log tells why. Functions that "wait" return when the task thread has done their work.
+// the log tells why. Functions that "wait" return when the task thread has done their work: never
+// hold a lock meanwhile that one of your callbacks takes.
 #pragma once
 
 #include "tivora/av_callbacks.h"
